@@ -8,10 +8,12 @@
 #include "drivers/field_driver.h"
 #include "frameworklib/automation/automation.h"
 
-/// A unit without a device of its own that is made of other drivers, its parts. Its constructor makes and
-/// registers them, so in each cycle they run before it. The caller registers the unit itself.
+/// The base of a driver for a machine unit that has no device of its own, but is made of other drivers, its
+/// parts. The constructor of the unit makes the parts and registers them with AddPart. The unit itself is
+/// registered later, by its creator. So in each cycle the parts run before the unit.
 class CompositeDriver : public FieldDriver {
  public:
+  /// Registers a part, which from then on runs in each cycle. Returns the same part.
   template <class Driver>
   static std::shared_ptr<Driver> AddPart(std::shared_ptr<Driver> part) {
     TheAutomation->AddDriver(part);
@@ -21,16 +23,19 @@ class CompositeDriver : public FieldDriver {
  protected:
   CompositeDriver(std::string_view name, int id) : FieldDriver(name, id) {}
 
+  // These return the part's present error or warning as text, or an empty text when the part has none.
   // `question` is infoErrorMessage or infoWarningMessage.
-  /// Empty when the part has nothing to say.
   [[nodiscard]] static std::string MessageOf(TWFdrv& part, std::string_view question);
-  /// Like MessageOf, with the part's name before the text.
+  /// Puts the part's name before the text.
   [[nodiscard]] static std::string NamedMessageOf(TWFdrv& part, std::string_view question);
-  /// Answers the text, and whether there is one.
+  /// Answers a question with this text. Returns false when the text is empty, because the unit then has
+  /// nothing to tell.
   static bool Tell(TWFanswer& answer, std::string_view text);
 
+  /// Returns true when axis 0 of the part is ready.
   [[nodiscard]] static bool IsReady(const TWFdrv& part) { return part.axes[0].ready != 0; }
-  /// For a request that is passed on to a part: the unit's own value in place of keepValue.
+  /// Returns `value`, or `own` when `value` is keepValue. For a request that the unit passes on to a part:
+  /// with keepValue the part would keep its own value, but it has to take that of the unit's axis.
   [[nodiscard]] static std::int32_t GivenOr(std::int32_t value, std::int32_t own) {
     return value != keepValue ? value : own;
   }

@@ -8,25 +8,31 @@
 
 namespace {
 
+// The places of these values in the images of an IOB183 board. `valves_` and `environment_` have the same
+// places.
 constexpr ACC_FIELD levelWord = ACC_FIELD::Word(0), valveWord = ACC_FIELD::Word(0);
 constexpr ACC_FIELD temperature = ACC_FIELD::Word(0), humidity = ACC_FIELD::Word(1);
 
-/// Lets each group of `width` bits change places with its neighbour.
+/// Returns the 16 bits of `word` after each group of `width` bits has changed places with its neighbour.
 constexpr std::int64_t Swapped(std::int64_t word, int width) {
+  // This mask has the bits of every second group, such as 0x0F0F for groups of four bits.
   const std::int64_t lowerGroups = 0xFFFF / ((1 << width) + 1);
   return (word & lowerGroups) << width | (word >> width & lowerGroups);
 }
 
-// In both, ink k becomes ink 9 - k.
-/// Two bits for each ink.
+// These turn the order of the inks round, so that ink k takes the place of ink 9 - k.
+/// Returns the level sensors in the other order. Each ink has two bits.
 constexpr std::int64_t MirroredLevels(std::int64_t word) {
   return Swapped(Swapped(Swapped(word, 8), 4), 2);
 }
-/// Four bits each: valves A and valves B of the inks 1 to 4, then the same of 5 to 8.
+/// Returns the valves in the other order. There are four groups of four bits, with one bit for each ink: the
+/// valves A of the inks 1 to 4, their valves B, the valves A of the inks 5 to 8, and their valves B.
 constexpr std::int64_t MirroredValves(std::int64_t word) {
   return Swapped(Swapped(Swapped(word, 8), 2), 1);
 }
 
+/// Binds `isDry` to the input that shows whether an ink trap is dry, and gives that input the `name` that the
+/// monitors show. When the program runs without buses, the trap counts as dry.
 void BindTrap(TWFdrv& board, std::string_view input, TWFflag& isDry, std::string_view name) {
   if (TheApp->debugAutomation) {
     isDry = 1;
@@ -51,6 +57,7 @@ DualCarriageBoard::DualCarriageBoard(std::string_view name, int id) : CompositeD
 }
 
 void DualCarriageBoard::Process() {
+  // The second carriage has its inks in reverse order, so its words are mirrored on their way.
   IOB183 &first = *boards_[0], &second = *boards_[1];
   levels_.Set(ACC_FIELD::Word(0), first.Inputs().Get(levelWord));
   levels_.Set(ACC_FIELD::Word(1), MirroredLevels(second.Inputs().Get(levelWord)));

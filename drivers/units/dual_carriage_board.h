@@ -6,14 +6,16 @@
 
 class IOB183;
 
-/// The boards of two print carriages as one. The second carriage is mounted mirrored, and this driver puts
-/// its inks into the order of the first. Each value takes one more cycle on its way through.
+/// Presents the boards of two print carriages as one device. The second carriage is mounted mirrored, so this
+/// driver puts its inks into the order of the first carriage. Each value takes one more cycle on its way
+/// through this driver.
 ///
-/// - Digital inputs 1 to 16 of the modules 1 and 2: each carriage's level sensors.
-/// - Digital outputs 1 to 16: the valves of both.
-/// - Analog inputs 1 and 2: their mean temperature and humidity.
+/// - Digital inputs 1 to 16 of module 1 are the level sensors of the first carriage, those of module 2 the
+/// level sensors of the second.
+/// - Digital outputs 1 to 16 are the valves. Each output switches the same valve of both carriages.
+/// - Analog inputs 1 and 2 are the mean temperature and the mean humidity of the two carriages.
 ///
-/// It binds the machine's ink traps itself, and has no axis.
+/// The driver binds the machine's words for the ink traps of both carriages by itself. It has no axis.
 class DualCarriageBoard : public CompositeDriver {
  public:
   DualCarriageBoard(std::string_view name, int id);
@@ -23,6 +25,8 @@ class DualCarriageBoard : public CompositeDriver {
 
  private:
   std::array<std::shared_ptr<IOB183>, 2> boards_;
-  ACC_IMAGE levels_;  ///< a word for each carriage
-  ACC_IMAGE valves_, environment_;
+  // What the channels of this driver show and set.
+  ACC_IMAGE levels_;       ///< has one word for each carriage
+  ACC_IMAGE valves_;       ///< has the valves in the order of the first carriage
+  ACC_IMAGE environment_;  ///< has the mean temperature and humidity
 };

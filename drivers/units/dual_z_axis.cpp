@@ -18,35 +18,41 @@
 
 namespace {
 
+// The driver's own error, as a sub-code of errorDriver.
 constexpr int encodersMismatch = 1;
 constexpr TWFerrorRow errorRows[] = {{encodersMismatch, "$u|Encoders mismatch", errorContinueButton}};
 
-// How often positions are reported, in ms.
+// Milliseconds between two positions that the motors tell, in motion and at rest.
 constexpr int refreshInMotion = 10, refreshAtRest = 250;
 
-/// The order in which the parts are asked what is wrong.
+/// All parts, in the order in which they are asked what is wrong. The first part that is not ready answers.
 constexpr DualZaxis::Axis sensorsFirst[] = {DualZaxis::sensor1, DualZaxis::sensor2, DualZaxis::motor1,
                                             DualZaxis::motor2};
 
+/// Makes the motor of one end of the beam. `line` is the gateway's CAN line to that end, 0 or 1.
 std::shared_ptr<MKT> CreateMotor(int line) {
   const std::shared_ptr<MKT> motor = MKT::Create(fmt::format("Z{} Motor", line + 1), 100 * line + 113,
                                                  fmt::format("tarn_iob:1->can{}:1", line));
   TWFaxis& axis = motor->axes[0];
   axis.timeout = 20'000;
-  // At its start the drive takes this as the shortest time between two reports, for good.
+  // The drive takes this time over when it starts, and may refuse to change it later. So it gets the shorter
+  // of the two times here.
   axis.encoderRefresh = refreshInMotion;
+  // Speeds are in rpm, and ramps in rpm per second.
   axis.jogSpeed = 100;
   axis.moveSpeed = 300;
   axis.jogAcc = axis.jogDec = axis.moveAcc = axis.moveDec = 500;
   motor->BindAxisOutput("Halt", Plotter.emergencyHalt);
   motor->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-Z-02.ccr"});
   motor->SetConfig("EncoderScaling", {1, 125});
-  motor->SetConfig("PositionWindow", {3, 10});
+  motor->SetConfig("PositionWindow", {3, 10});  // units of the position, ms
+  // The drive itself switches the power off at once, because KeepPower decides how long both motors keep it.
   motor->SetConfig("PowerTimeout", {0});
   motor->SetConfig("HomingMethod", {1});
   return motor;
 }
 
+/// Makes the position sensor of one end of the beam. `line` is the same as for the motor.
 TWFdrvPtr CreateSensor(int line) {
   const TWFdrvPtr sensor = MSA501::Create(fmt::format("Z{} Encoder", line + 1), 100 * line + 105,
                                           fmt::format("tarn_iob:1->can{}:5", line));
@@ -71,6 +77,7 @@ DualZaxis::DualZaxis(std::string_view name, int id)
 }
 
 DualZaxis::Motors DualZaxis::MotorsOf(int axis) const {
+  // The motors are the first two parts.
   if (axis == joint) return Motors(parts_).first(2);
   return axis == motor1 || axis == motor2 ? Motors(parts_).subspan(axis - motor1, 1) : Motors();
 }
@@ -119,11 +126,13 @@ void DualZaxis::Preset(Axis sensor, std::int32_t position) {
   Part(sensor).SetConfig("Value", {position});
 }
 
+/// Sets both sensors to zero where they are. While only one of them tells its new position, they seem to
+/// differ. So they are not compared until both have had the time to tell it.
 void DualZaxis::ZeroSensors() {
-  constexpr int longestWordMs = 100;  // until they tell their new positions
+  constexpr int longestUntilToldMs = 100;
   comparesFrom_ = std::numeric_limits<std::int64_t>::max();
   for (const Axis sensor : {sensor1, sensor2}) Preset(sensor, 0);
-  comparesFrom_ = plat::ticks_ms() + longestWordMs;
+  comparesFrom_ = plat::ticks_ms() + longestUntilToldMs;
 }
 
 void DualZaxis::Align(Axis motor, Axis other) {
@@ -154,7 +163,8 @@ std::string DualZaxis::Message(std::string_view question, int axis) const {
 }
 
 bool DualZaxis::ResetFault() {
-  // Whether a motor needs it, only its drive knows.
+  // Only a motor's drive knows whether the motor needs a reset. So both motors are reset even when they are
+  // ready.
   for (const Axis part : sensorsFirst) {
     if (part == motor1 || part == motor2 || !IsReady(Part(part))) Part(part).ResetFault();
   }
@@ -166,6 +176,7 @@ bool DualZaxis::ResetFault() {
 void DualZaxis::Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc,
                     std::int32_t dec) {
   if (MotorsOf(axis).empty()) return FailAtOnce(errorJogNotStarted);
+  // When there is no joint jog to end, the base's function lets the caller go without a wait.
   if (axis == joint && !on && !IsJogging(joint)) return TWFdrv::Jog(joint, false, direction, speed, acc, dec);
   PassJogOn(axis, on, direction);
   Await(axis);
@@ -202,6 +213,7 @@ void DualZaxis::StartJointJogWhenFree() {
   const std::scoped_lock lock(jogMutex_);
   if (!isJogWaiting_ || IsMoving(joint) || IsRequested(joint, TWFmotion::home)) return;
   StartJog(joint, waitingDirection_);
+  // This comes last, so that IsRequested tells of the jog all the time.
   isJogWaiting_ = false;
 }
 
@@ -211,13 +223,14 @@ void DualZaxis::DropWaitingJog() {
 }
 
 void DualZaxis::EndJointJog(int direction) {
-  constexpr std::int32_t wayToStop = 8;
-  if (!IsJogging(joint)) return;  // it never began
+  constexpr std::int32_t wayToStop = 8;  // in units of the motors' position, 125 of which are a revolution
+  if (!IsJogging(joint)) return;         // the jog has waited, and never began
   const std::int32_t lowest = axes[joint].minPosition, highest = axes[joint].maxPosition;
   auto target = plat::clamp_to_integer<std::int32_t>(
       static_cast<double>(Position(motor1)) + (direction == directionForward ? wayToStop : -wayToStop));
+  // Two equal positions stand for no limits.
   if (lowest != highest) target = std::min(std::max(target, lowest), highest);
-  // A move withdraws the jog.
+  // The request of a move also withdraws the jog.
   for (const TWFdrvPtr& motor : MotorsOf(joint)) {
     motor->Move(moveAbsolute, target, keepValue, keepValue, keepValue, keepValue);
   }
@@ -243,8 +256,9 @@ bool DualZaxis::Move(int axis, int mode, std::int32_t target, std::int32_t speed
 }
 
 void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value2*/) {
-  constexpr int homingMs = 800;
-  const TWFmandate::Scope scope;  // one mandate for all of it
+  constexpr int leastHomingMs = 800;  // the homing takes this long even when the motors are done earlier
+  // The whole homing has the mandate of its caller, so after a stop none of its later steps begins.
+  const TWFmandate::Scope scope;
   const long long difference = Distance(sensor1, sensor2);
   const auto log = [&](const char* moment) {
     TWFlogger::Printf(mainLog_, "ZHome %s: ABS_E 1=%d, ABS_E 2=%d, delta ABS_E =%lld", moment,
@@ -252,17 +266,20 @@ void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value
   };
   log("START");
   if (!AreSensorsReady() || DoSensorsDiffer()) {
+    // The error is raised while this request is under way, so that whoever waits for the homing learns of it.
     const Ticket ticket = RequestOwn(joint);
     AreSensorsReady() ? SetError(errorDriver, encodersMismatch) : SetError(errorHomeNotStarted);
     return Finish(joint, ticket);
   }
 
   DropWaitingJog();
+  // Until the end of this function FollowOperation does not let go whoever waits for axis 0.
   homingCallers_.fetch_add(1);
   HomeBothFrom(sensor1, sensor2);
   Await(joint);
-  plat::sleep_ms(homingMs);
-  // The jog ends with a move from where motor 1 says it is, which only counts once it is homed.
+  plat::sleep_ms(leastHomingMs);
+  // The jog that wakes the motors ends with a move to a place near the position of motor 1. This position is
+  // only right after the homing, so the jog has to wait for that.
   if (TWFauto_WaitAllAxes(plat::forever, {parts_[0], parts_[1]}) == axisDone) WakeMotors();
   log("END");
   homingCallers_.fetch_add(-1);
@@ -270,9 +287,9 @@ void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value
 
 void DualZaxis::WakeMotors() {
   struct Step {
-    const char* text;
-    std::optional<bool> jog;
-    int ms;
+    const char* text;         // for the log
+    std::optional<bool> jog;  // true begins the jog, false ends it, and nothing leaves it as it is
+    int ms;                   // the time until the next step
   };
   static constexpr Step steps[] = {
       {"Forced Z JOG after Home to enable Axor motors...", std::nullopt, 100},
@@ -281,6 +298,7 @@ void DualZaxis::WakeMotors() {
   };
   for (const auto& [text, jog, ms] : steps) {
     const bool endsJog = jog == false;
+    // After a stop the jog no longer begins. But a jog that has begun is still ended.
     if (!endsJog && !TWFmandate::Current().Holds()) return;
     TWFlogger::Printf(automationLog_, "%s", text);
     if (jog && (!endsJog || IsJogging(joint))) PassJogOn(joint, *jog, directionForward);
@@ -332,6 +350,7 @@ void DualZaxis::Process() {
   Publish();
   if (isJogWaiting_) StartJointJogWhenFree();
   const bool isBusy = IsBusy(joint);
+  // When one motor has a fault or the sensors differ too much, the motion of both motors is stopped.
   if (isBusy && (axes[joint].fault != 0 || hasMismatch_)) {
     for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->RequestAxisReset(0);
   }
@@ -342,31 +361,34 @@ void DualZaxis::Process() {
   FollowOperation();
 }
 
-/// Both motors keep their power while one of them is busy and a moment longer, and lose it in the same cycle:
-/// so neither has to wait for the other to power up. `waits` holds a new request back for a cycle, until both
-/// motors have it.
 void DualZaxis::KeepPower(bool isBusy, bool wasBusy) {
+  // The motors keep their power for this time after a motion. They lose it in the same cycle, so that later
+  // neither has to wait for the other to power up.
   constexpr int restMs = 500;
   if (isBusy) keepsPower_ = true;
   if (rest_.TickIfEnabled(!isBusy, restMs)) keepsPower_ = false;
   for (const TWFdrvPtr& motor : MotorsOf(joint)) {
     motor->axes[0].power = keepsPower_;
+    // A new request is held back for one more cycle. By then the other motor has its request, too.
     motor->axes[0].waits = !(isBusy && wasBusy);
   }
 }
 
-/// Holds each motion back until no motor has to get ready any more: a joint move that one side began first
-/// would twist the beam. What one motor cannot begin, the other does not do alone.
+/// If one end of the beam began a joint move before the other, the beam would slant. So the motors get ready,
+/// and then wait here for each other. When one motor cannot begin a joint motion, the other does not do it
+/// alone.
 void DualZaxis::StartTogether() {
   const auto isAny = [this](MKT::Start start) {
     return std::ranges::any_of(motors_, [=](const auto& motor) { return motor->GetStart() == start; });
   };
   const bool canBegin = isAny(MKT::Start::ready) && !isAny(MKT::Start::preparing);
+  // A motor that is done with an error, while the other could begin, has failed to begin the joint motion.
   const bool hasOneFailed = canBegin && isJoint_ && std::ranges::any_of(motors_, [](const auto& motor) {
                               return motor->Outcome(0).value_or(0) != 0;
                             });
   for (const std::shared_ptr<MKT>& motor : motors_) {
     motor->DelayStart(!canBegin || hasOneFailed);
+    // The reset stops the motor that could begin, and its request fails.
     if (hasOneFailed) motor->RequestAxisReset(0);
   }
 }
@@ -374,6 +396,7 @@ void DualZaxis::StartTogether() {
 void DualZaxis::WatchSensors() {
   if (!AreSensorsReady() || plat::ticks_ms() < comparesFrom_) return;
   const bool differ = isJoint_ && DoSensorsDiffer();
+  // The error is raised only once, when the mismatch begins.
   if (hasMismatch_.exchange(differ) || !differ) return;
   Log(logAlways, "e1=%d, e2=%d, delta=%lld", Position(sensor1), Position(sensor2),
       Distance(sensor1, sensor2));
@@ -399,11 +422,13 @@ void DualZaxis::Publish() {
 }
 
 void DualZaxis::FollowOperation() {
-  // First the ticket: whoever made it has given the motors their requests before.
+  // The ticket is read first. Its request was made after those to the motors. So what the motors tell from
+  // here on belongs to this ticket, and not to an older one.
   const Ticket ticket = CurrentRequest(joint, TWFmotion::own).ticket;
   if (ticket == 0) return;
   const auto noteError = [&](int code) {
-    // A halt may be no more than this driver's answer to what went wrong.
+    // Axis 0 keeps the first error. But "halted" gives way to any other error, because the halt may only be
+    // this driver's answer to that error.
     const int before = axes[joint].errorCode;
     if (code != 0 && (before == 0 || before == errorDriverHalted)) StoreError(joint, code);
   };
@@ -417,6 +442,7 @@ void DualZaxis::FollowOperation() {
     isDone = isDone && outcome;
   }
   if (!isDone) return;
-  // A jog lets its waiter go when it begins, and may still fail.
+  // Whoever waits for a jog is let go when the jog has begun. The request stays open until the jog has ended,
+  // because it may still fail.
   IsBusy(axis) ? Signal(joint, ticket) : Finish(joint, ticket);
 }

@@ -9,19 +9,23 @@
 
 class MKT;
 
-/// The height of a carriage beam that has a motor and an absolute position sensor at each end, as one axis.
-/// It stops both motors when the sensors differ by more than "Motion.CarriageHeight.MaxEncodersDelta", unless
-/// the last request was for one motor alone.
+/// Drives the height of the carriages' beam. The beam has a motor and an absolute position sensor at each
+/// end, and this driver makes one axis of them. It stops both motors when the sensors differ by more than
+/// "Motion.CarriageHeight.MaxEncodersDelta", unless the last request was for one motor alone.
 ///
-/// Requests go on to the motors on the caller's thread. Whichever axis a request names, axis 0 is done when
-/// the motors of that request are, and has their error. A joint motion begins when both motors are ready for
-/// it. A joint jog ends with a move, so that both sides stop at one height.
+/// The caller's thread passes each request on to the motors. Callers can wait for axis 0, whichever axis
+/// their request names: axis 0 is done when the motors of that request are done, and takes over their error.
+/// A joint motion begins when both motors are ready for it. A joint jog ends with a move of both motors to
+/// the same position, so that both ends of the beam stop at one height.
 ///
-/// The keys of SetConfig are a technician's commands and take no values; "M1_MoveToM2" and "M2_MoveToM1" wait
-/// for their move. GetInfo answers infoErrorMessage and infoWarningMessage for each axis, and "Slants":
-/// whether the sensors differ too much. Make it with std::make_shared.
+/// The keys of SetConfig are a technician's commands and take no values. "M1_MoveToM2" and "M2_MoveToM1" wait
+/// until their move has ended. GetInfo answers infoErrorMessage and infoWarningMessage for each axis. It also
+/// answers "Slants", which is true while the sensors differ too much for a joint motion. The driver has to be
+/// made with std::make_shared.
 class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<DualZaxis> {
  public:
+  /// `joint` stands for both motors together. The axes of the sensors only show positions, and take no
+  /// requests.
   enum Axis { joint, motor1, motor2, sensor1, sensor2 };
 
   DualZaxis(std::string_view name, int id);
@@ -31,16 +35,18 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   bool ResetFault() override;
 
   using TWFdrv::Jog, TWFdrv::Move, TWFdrv::StopWith, TWFdrv::Torque;
-  /// The motors keep their own speed and ramps.
+  /// Jogs the motors with their own speed and ramps, whatever values the request has.
   void Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) override;
   bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
             std::int32_t extra) override;
-  /// Gives each motor the position of its sensor, and wakes both with a short jog upwards. That keeps the
-  /// caller for 1.8 s: not for the cycle. With a mismatch it fails and leaves the motors as they are.
+  /// Gives each motor the position of its sensor, and then wakes both motors with a short jog upwards. This
+  /// takes the caller about 1.8 s, so the cycle must not call it. When a sensor is not ready or the sensors
+  /// differ too much, the homing fails and leaves the motors as they are.
   void Home(int axis, std::int32_t value1, std::int32_t value2) override;
-  /// The motors refuse it.
+  /// Fails, because the motors have no torque mode.
   void Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp) override;
   void Stop(int axis) override;
+  /// Has the motors end a move at `position`.
   void StopWith(int axis, std::int32_t position) override;
   void Abandon(int axis) override;
   [[nodiscard]] bool IsRequested(int axis, TWFmotion motion) const override;
@@ -49,57 +55,84 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
 
  private:
   using Motors = std::span<const TWFdrvPtr>;
-  /// The motors that a request to the axis is for.
+  /// Returns the motors that a request to the axis is for. Empty for the axis of a sensor.
   [[nodiscard]] Motors MotorsOf(int axis) const;
-  /// The driver of any axis but the joint one.
+  /// Returns the driver of a motor or sensor, which is that of any axis but the joint one.
   [[nodiscard]] TWFdrv& Part(int axis) const { return *parts_[axis - motor1]; }
   [[nodiscard]] std::int32_t Position(Axis axis) const { return Part(axis).axes[0].position; }
+  /// Returns by how much the positions of two parts differ.
   [[nodiscard]] long long Distance(Axis a, Axis b) const;
   [[nodiscard]] bool AreSensorsReady() const { return IsReady(Part(sensor1)) && IsReady(Part(sensor2)); }
-  /// Whether the sensors differ by more than the beam may slant.
+  /// Returns true when the sensors differ by more than the beam may slant.
   [[nodiscard]] bool DoSensorsDiffer() const;
+  /// Returns what is wrong with the axis, or an empty text. `question` is infoErrorMessage or
+  /// infoWarningMessage.
   [[nodiscard]] std::string Message(std::string_view question, int axis) const;
 
-  // The commands.
+  // The technician's commands.
+  /// Has the motor take over the position of the sensor, without turning.
   void HomeFrom(Axis motor, Axis sensor);
+  /// Does the same for both motors: motor 1 takes the position of `first`, and motor 2 that of `second`.
   void HomeBothFrom(Axis first, Axis second);
+  /// Has the sensor show `position` for the place where it is now.
   void Preset(Axis sensor, std::int32_t position);
   void ZeroSensors();
+  /// Moves `motor` to the position of the motor `other`, and waits for the end of that move.
   void Align(Axis motor, Axis other);
 
-  // Requests.
+  // Requests to the motors.
+  /// Begins or ends a jog of the axis. A joint jog may have to wait before it begins.
   void PassJogOn(int axis, bool on, int direction);
+  /// Has the motors of the axis jog, within the position limits of the joint axis.
   void StartJog(int axis, int direction);
+  /// Starts the joint jog that waits, if there is one and the motors have ended their moves and homings.
   void StartJointJogWhenFree();
+  /// Forgets the joint jog that waits, because another request takes its place.
   void DropWaitingJog();
+  /// Ends a joint jog by moving both motors to the same position, which lies a little further on in
+  /// `direction`.
   void EndJointJog(int direction);
-  /// Wakes both motors with a short jog upwards, unless a stop has ended the mandate.
+  /// Jogs both motors upwards for a moment, which enables them. The homing before has only given them new
+  /// positions, and turned nothing. Does not begin the jog after a stop.
   void WakeMotors();
+  /// Sets how often both motors tell their positions.
   void SetEncoderRefresh(std::int32_t ms);
-  /// Called when the motors have got their requests: axis 0 is not done until they are.
+  /// Makes axis 0 busy until the motors of the axis are done. To be called when these motors have got their
+  /// requests.
   void Await(int axis);
+  /// Ends a request with this error before any motor has got it. The error is not raised.
   void FailAtOnce(TWFdriverError error) { Finish(joint, RequestOwn(joint), error); }
 
-  // The cycle.
+  // One cycle's work.
+  /// Decides whether the motors keep their power while they rest. `wasBusy` tells of the cycle before.
   void KeepPower(bool isBusy, bool wasBusy);
+  /// Lets the motors begin a motion only when none of them has to prepare for it any more.
   void StartTogether();
+  /// Raises an error when the sensors begin to differ too much in a joint motion.
   void WatchSensors();
+  /// Copies the state of the parts into the words of this driver's axes.
   void Publish();
+  /// Ends the request to axis 0 when its motors are done, and passes on their error.
   void FollowOperation();
 
   std::array<std::shared_ptr<MKT>, 2> motors_;
   std::array<TWFdrvPtr, 4> parts_;  ///< motors and sensors, in the order of their axes
   const int automationLog_, mainLog_;
-  plat::Shared<bool> isJoint_ = true;  ///< the last jog or move was
-  plat::Shared<int> awaited_ = joint;  ///< the axis of the last request
-  /// A joint jog waits here for the end of a move or homing. The motors end theirs in different cycles, and
-  /// one of them might take the jog alone.
+  plat::Shared<bool> isJoint_ = true;  ///< the last jog or move was for both motors
+  plat::Shared<int> awaited_ = joint;  ///< the axis that the last request was for
+  /// True while a joint jog waits for the end of a move or homing. The motors end those in different cycles,
+  /// and the first of them might begin the jog alone.
   plat::Shared<bool> isJogWaiting_ = false;
-  int waitingDirection_ = directionReverse;
-  plat::Mutex jogMutex_;  ///< for the waiting jog and its direction: no jog starts after its release
-  plat::Shared<int> homingCallers_ = 0;
+  int waitingDirection_ = directionReverse;  ///< the direction of the jog that waits
+  /// Guards the jog that waits, and its direction. So no jog can start after its release.
+  plat::Mutex jogMutex_;
+  plat::Shared<int> homingCallers_ = 0;  ///< the number of threads that are in Home
+  /// True while the sensors differ too much for a joint motion.
   plat::Shared<bool> hasMismatch_ = false;
-  plat::Shared<std::int64_t> comparesFrom_ = 0;  ///< ms: once both sensors have told their new zeros
-  bool wasBusy_ = false, keepsPower_ = false;
-  IntervalTimer rest_;  ///< since a motor has moved
+  /// The sensors are compared only from this moment on (plat::ticks_ms). After both were set to zero, one of
+  /// them may still show its old position for a while.
+  plat::Shared<std::int64_t> comparesFrom_ = 0;
+  bool wasBusy_ = false;     ///< a motor was busy in the cycle before
+  bool keepsPower_ = false;  ///< the motors have power even when they rest
+  IntervalTimer rest_;       ///< the time for which no motor has been busy
 };

@@ -30,9 +30,12 @@ constexpr TWFerrorRow errorRows[] = {
     {RollFrame::overTemperature, "$u|Pressure roll temperature sensor over setpoint", errorPauses},
 };
 
-/// What the keypad's LEDs can show.
-enum Led : std::uint8_t { ledOff = 0, ledRollUnderWay = 1, ledModeWaits = 2, ledOn = 3 };
+/// What the keypad's LEDs for the roll and for its mode can show. The roll "waits" when it is selected but
+/// not sent down, for example because a halt has lifted it. A mode "waits" when it is selected but not
+/// active.
+enum Led : std::uint8_t { ledOff = 0, ledRollWaits = 1, ledModeWaits = 2, ledOn = 3 };
 
+/// Makes the drive of the roll. It halts in an emergency, and while a cover of the media's way is open.
 TWFdrvPtr CreateMotor() {
   const TWFdrvPtr motor = LXM32::CreateLXM32i("Roll Motor", 20012, "tarn_iob:1->can1:12");
   motor->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-SM-05.ccr"});
@@ -42,6 +45,7 @@ TWFdrvPtr CreateMotor() {
   return motor;
 }
 
+/// Makes the temperature board, which also has the other inputs and outputs of the unit.
 TWFdrvPtr CreateControl() {
   const TWFdrvPtr control = IOB231::Create("Roll Control", 20700, "tarn_iob:1->can1:7");
   control->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-SC-03.ccr"});
@@ -58,7 +62,7 @@ MovingRoll::MovingRoll(std::string_view name, int id, TWFdrvPtr belt)
   words.mmPerRevolution = RollFrame::mmPerRevolution;
   words.unitsPerMm = RollFrame::unitsPerMm;
   words.previousMode = rollOff;
-  // The driver before this one may have left a mode active, but the roll begins up.
+  // A driver from before a restart of the machine may have left a mode active. But now the roll begins up.
   words.activeMode = rollOff;
   SetUpAxis();
   RegisterErrors("$u|<Driver error>", errorRows);
@@ -70,6 +74,7 @@ MovingRoll::MovingRoll(std::string_view name, int id, TWFdrvPtr belt)
 void MovingRoll::SetUpAxis() {
   ForwardAxis(0, frame_.motor, 0);
   TWFaxis &own = axes[0], &motor = frame_.Axis();
+  // Speeds are in rpm, ramps in rpm per second, and times in ms.
   for (TWFaxis* const axis : {&own, &motor}) {
     axis->jogSpeed = axis->moveSpeed = 600;
     axis->jogAcc = 1800;
@@ -77,8 +82,8 @@ void MovingRoll::SetUpAxis() {
   }
   own.moveAcc = own.homeAcc = 1800;
   own.moveDec = own.homeDec = 4000;
-  own.homeValue1 = 60;
-  own.homeValue2 = 300;
+  own.homeValue1 = 60;   // the slow speed of a homing
+  own.homeValue2 = 300;  // the fast speed
   own.timeout = 90'000;
   own.minJogSpeed = -3000;
   own.maxJogSpeed = 3000;
@@ -164,7 +169,8 @@ bool MovingRoll::ResetFault() {
 }
 
 bool MovingRoll::SetError(int code, int sub1, int sub2, int sub3) {
-  // TWFdrv::SetError stores the code only on the drive's axis, among the drive's own errors.
+  // Axis 0 stands for the axis of the drive, so TWFdrv::SetError stores the code only there. But
+  // RollLift::WatchPosition looks for the code in this word.
   axes[0].errorCode = code;
   return TWFdrv::SetError(code, sub1, sub2, sub3);
 }
@@ -180,6 +186,8 @@ void MovingRoll::HandLimitsOver() {
   axes[0].errorCode = 0;
 }
 
+// When a request leaves a value out (keepValue), the value of this driver's axis counts, not that of the
+// drive.
 void MovingRoll::Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc,
                      std::int32_t dec) {
   if (!on) return TWFdrv::Jog(axis, on, direction, speed, acc, dec);
@@ -198,6 +206,7 @@ bool MovingRoll::Move(int axis, int mode, std::int32_t target, std::int32_t spee
 }
 
 void MovingRoll::Home(int axis, std::int32_t value1, std::int32_t value2) {
+  // Homes the motor of the E+L unit on the spot: its present place gets this position.
   constexpr std::int32_t edgeUnitPosition = 100;
   HandLimitsOver();
   const TWFaxis& own = axes[0];
@@ -210,8 +219,9 @@ void MovingRoll::Home(int axis, std::int32_t value1, std::int32_t value2) {
 void MovingRoll::Torque(int axis, bool on, int /*direction*/, std::int32_t /*torque*/,
                         std::int32_t /*ramp*/) {
   if (!on) return;
-  // The roll offers no torque, though its drive could. So the drive gets a request of a kind that it does not
-  // know, and refuses it: the caller's wait fails.
+  // The roll offers no torque, though its drive could pull with one. So a running jog ends, as at any request
+  // for a torque. Then the drive gets a request of a kind that it does not know. The drive refuses this
+  // request, so whoever waits for the torque learns that it has failed.
   Jog(axis, false, keepValue, keepValue, keepValue, keepValue);
   RequestOwn(axis);
 }
@@ -219,8 +229,10 @@ void MovingRoll::Torque(int axis, bool on, int /*direction*/, std::int32_t /*tor
 // The cycle
 
 void MovingRoll::Process() {
+  // With both selectors on the sum is 3, which none of the modes has.
   const std::uint8_t mode = Plotter.buttons.rollPendulum + 2 * Plotter.buttons.rollAuto;
   words.mode = mode;
+  // A selected mode becomes active when the roll is down.
   Plotter.leds.movingRoll = mode == rollOff ? ledOff : mode == words.activeMode ? ledOn : ledModeWaits;
   CheckUnit();
   axes[0].refDone = frame_.Axis().refDone.load();
@@ -234,9 +246,7 @@ void MovingRoll::Process() {
 
   lift_.Step();
   const std::uint8_t isWanted = words.pressureRoll;
-  Plotter.leds.pressureRoll = isWanted == 0                   ? ledOff
-                              : isWanted == frame_.downOutput ? ledOn
-                                                              : ledRollUnderWay;
+  Plotter.leds.pressureRoll = isWanted == 0 ? ledOff : isWanted == frame_.downOutput ? ledOn : ledRollWaits;
   RunSelvedgeOpener();
   lift_.WatchPosition();
 
@@ -260,7 +270,7 @@ void MovingRoll::CheckUnit() {
     CheckTemperature();
     edgeUnit_.Check();
   } else if (ssrSwitch_ != 0 && (edgeUnit_.IsReady() || !RollEdgeUnit::IsConfigured())) {
-    // Whatever the error was, it ends here: one that stayed would keep the checks from running.
+    // Any error ends here, whatever it was. An error that stayed would keep the checks above from running.
     frame_.error = RollFrame::noError;
   }
   axes[0].ready = frame_.error == RollFrame::noError && IsReady(*frame_.motor);
@@ -270,9 +280,11 @@ void MovingRoll::CheckUnit() {
 
 void MovingRoll::ButtonReset::Follow(TWFdrv& motor, bool isPressed) {
   constexpr int longestResetMs = 500;
+  // A press that may not move the motor does not reset it either.
   const bool moves = button_.Moves(isPressed, RollFrame::IsHalted()) && !ErrorBoxOpen;
   if (moves && !std::exchange(isServed_, true)) motor.ResetFault();
   isServed_ = moves;
+  // A fault that is still there after this time was not reset.
   if (faultStays_.TickIfEnabled(moves && motor.axes[0].fault != 0, longestResetMs)) {
     motor.SetError(errorDriverFault);
   }
@@ -290,6 +302,8 @@ void MovingRoll::CheckTemperature() {
   if (isTooHot)
     Log(logAlways, "PressureRoll Temperature=%d, Setpoint=%d", temperature / 10, setPoint.GetInt());
   frame_.Raise(isTooHot ? RollFrame::overTemperature : RollFrame::sensorFault);
+  // The set point stays 0 until somebody chooses another. So the heater stays off, and its temperature is not
+  // checked.
   setPoint.SetInt(0);
   control_->SetConfig("SetPoint", {0});
   control_->SetConfig("Run", {0});
@@ -299,6 +313,7 @@ void MovingRoll::CheckSelvedgeOpener() {
   constexpr int hotMs = 500;
   if (!Parm("Status.WidenerSelvedgesPresent").IsOn()) return;
   const bool runs = selvedgeOpener_ != 0;
+  // The error is raised only once for each time that the opener runs.
   if (!runs) hasSelvedgeFailed_ = false;
   if (!selvedgeHot_.TickIfEnabled(runs && selvedgeSwitch_ == 0 && !hasSelvedgeFailed_, hotMs)) return;
   hasSelvedgeFailed_ = true;
@@ -315,15 +330,17 @@ void MovingRoll::NoteChanges() {
   logged_.activeMode = activeMode;
   Log(logAlways, "Plotter.Introduction.SelectedMode=%d, Plotter.Introduction.PrevIntroductionActiveMode=%d",
       mode, activeMode);
+  // The motor of the E+L unit stands while the roll is to swing, and follows the media otherwise.
   if (mode == rollPendulum) edgeUnit_.Stand();
   if (mode == rollOff || mode == rollFollows) edgeUnit_.FollowMedia();
 }
 
 void MovingRoll::RunSelvedgeOpener() {
-  constexpr int beltRuns = 5;  // rpm
+  constexpr int slowestFeed = 5;  // rpm of the belt's motor
   if (!Parm("Status.WidenerSelvedgesPresent").IsOn()) return;
-  const bool isFed = frame_.BeltSpeed() > beltRuns && frame_.IsBeltJogging() && words.mode != rollPendulum;
+  const bool isFed = frame_.BeltSpeed() > slowestFeed && frame_.IsBeltJogging() && words.mode != rollPendulum;
   const bool isActive = isFed || CurrentJob.isAtWork;
   selvedgeOpener_ = isActive && Parm("Status.WidenerELCentering").IsOn() && !CurrentJob.testDrawRunning;
+  // While media runs, the keypad's switch for the centering turns this output off, not on.
   edgeUnit_.EnableCentering(!(isActive && Plotter.buttons.centering != 0));
 }

@@ -11,15 +11,19 @@
 
 namespace {
 
+/// So many millimetres the media moves in one revolution of this unit's motor.
 constexpr double mmPerRevolution = 22.56710722828668;
 
-/// A real number as a function block keeps it.
+/// Returns a real number in the form in which a function block keeps it.
 std::int32_t Real(double value) {
   return std::bit_cast<std::int32_t>(static_cast<float>(value));
 }
 
+/// Returns how many millimetres the belt moves in one revolution of its motor, or 0 when its drive does not
+/// tell.
 double BeltMmPerRevolution(TWFdrv& belt) {
   constexpr double mmPerInch = 25.4;
+  // The drive tells its counts in a revolution, and the parameter has the counts in an inch of the belt.
   TWFanswer counts;
   if (!belt.GetInfo("EncoderResolution", {}, counts)) return 0;
   return counts.Real(0).value_or(0) * mmPerInch / Parm("Motion.Belt.EncoderResolution").GetDouble();
@@ -64,6 +68,7 @@ void RollEdgeUnit::CreateMotor() {
   motor_->BindAxisOutput("Halt", Plotter.media.halt);
   motor_->BindAxisOutput("Halt", Plotter.emergencyHalt);
   TWFaxis& axis = motor_->axes[0];
+  // Speeds are in rpm, ramps in rpm per second, and the time between two positions in ms.
   axis.jogSpeed = 600;
   axis.jogAcc = axis.jogDec = 12'000;
   axis.minJogSpeed = -3000;
@@ -76,12 +81,14 @@ void RollEdgeUnit::CreateControl() {
   control_->BindAnalogInNamed(1, tension_, "tension");
   control_->BindDigitalInNamed(1, isReady_, "EL Ready");
   control_->BindDigitalOutNamed(1, centering_, "el_CenteringUnitEn");
+  // The thresholds are {analog input, value} in the board's own unit. The time is in ms.
   control_->SetConfig("AI Threshold", {1, 5});
   control_->SetConfig("AI Inhibit Time", {20});
   control_->SetConfig("AI Threshold", {2, 1000});
 }
 
-/// The belt's speed less the roll's, in revolutions of this unit's motor.
+/// Has the gateway compute the speed of the media past the roll, which is the belt's speed less the roll's.
+/// The result is in revolutions of this unit's motor.
 void RollEdgeUnit::SetUpMatching() {
   constexpr int fine = RollFrame::fine;
   delta_->Attach(RollFrame::gateway, "E+L::delta");
@@ -99,6 +106,8 @@ void RollEdgeUnit::SetUpController() {
   pid_->Attach(RollFrame::gateway, "E+L::pid");
   pid_->BindInput("value", control_->GetIoAddress("tension"));
   pid_->BindInput("ffwd", delta_->GetIoAddress("result"));
+  // Before the tension controller the feed-forward is divided by 25, and after it the result is multiplied
+  // by 25. So a speed passes the controller unchanged.
   SetWords(*pid_, {{"update_timer", 10},
                    {"max_i", Real(5)},
                    {"min_i", Real(-5)},
@@ -113,8 +122,10 @@ void RollEdgeUnit::SetUpController() {
 }
 
 void RollEdgeUnit::SetUpSelector() {
-  constexpr int jogSpeed = 350;
+  constexpr int jogSpeed = 350;  // rpm
   select_->Attach(RollFrame::gateway, "E+L::select");
+  // The places in the block are those of `Source`. Nothing sets "value[0]", so it stays 0, at which the motor
+  // stands.
   select_->BindInput("value[1]", delta_->GetIoAddress("result"));
   SetWords(*select_, {{"value[2]", -jogSpeed}, {"value[3]", jogSpeed}});
   select_->BindInput("value[4]", pid_->GetIoAddress("result"));
@@ -156,14 +167,15 @@ void RollEdgeUnit::TakeReturnSpeed() {
 }
 
 void RollEdgeUnit::TakeControllerSettings() {
-  constexpr int fullSetPoint = 1500;
+  constexpr int fullSetPoint = 1500;  // the tension at a set point of 100 %, as the board measures it
   setPoint_ = Real(Parm("Motion.EL.TensionSetpoint").GetDouble() * fullSetPoint / 100);
   kp_ = Real(Parm("Motion.EL.pid_kp").GetDouble());
   ki_ = Real(Parm("Motion.EL.pid_ki").GetDouble());
 }
 
 void RollEdgeUnit::Check() {
-  constexpr int highestTension = 2625, notReadyMs = 1500, tooTenseMs = 500;
+  constexpr int highestTension = 2625;  // as the board measures it
+  constexpr int notReadyMs = 1500, tooTenseMs = 500;
   if (control_ == nullptr || !IsConfigured()) return;
   if (notReady_.TickIfEnabled(!IsReady(), notReadyMs)) frame_.Raise(RollFrame::edgeUnitFailure);
   const bool isTooTense = tension_ > highestTension && Parm("Status.Widener").IsOn() &&
@@ -172,10 +184,13 @@ void RollEdgeUnit::Check() {
 }
 
 void RollEdgeUnit::Step() {
-  constexpr int fullScale = 4095, fullScaleNewtons = 200;
+  constexpr int fullScale = 4095, fullScaleNewtons = 200;  // the highest value of the board, and its tension
   if (motor_ == nullptr) return;
   TakeControllerSettings();
+  // After a halt the motor waits until somebody asks for the roll anew, or presses one of the motor's
+  // buttons.
   const bool isWanted = (frame_.downOutput != 0 && !frame_.wasHalted) || jog_ != 0;
+  // The jog begins with speed 0, because the gateway gives the motor its speed.
   if (isWanted && motor_->axes[0].ready != 0 && !motor_->IsJogging(0)) {
     motor_->Jog(true, directionForward, 0, keepValue, keepValue);
   }

@@ -9,43 +9,53 @@
 #include "frameworklib/automation/gateway/function_block.h"
 #include "platform/number.h"
 
-/// What the moving roll shows of its work, for graphs and pages. Any thread may look.
+/// What the driver of the moving roll tells of its work, for the graph and for GetInfo. Any thread may read
+/// these words.
 struct RollReadings {
   using Word = plat::Shared<std::int32_t>;
 
-  Word compensationSpeed = 0;  ///< rpm: the belt's speed less the return speed, unless the mode overrules it
-  Word correction = 0;         ///< rpm, what the return speed has learned last
-  Word rollSpeed = 0, beltSpeed = 0, speedDifference = 0;  ///< m/min
-  Word selectorMode = 0;                                   ///< 1 while the gateway makes it follow the belt
-  Word modeState = 0, holdUp = 0;
-  Word jobSpeed = 0;  ///< m/h, as given to "ComputeReturnSpeed"
+  /// The speed in rpm with which the roll has to follow the belt: the belt's speed less the return speed. So
+  /// the roll goes forward during an advance, and back between two advances. In some states RollModes puts
+  /// another speed here, which the motor then gets.
+  Word compensationSpeed = 0;
+  Word correction = 0;  ///< rpm: the last change of the return speed by RollReturnSpeed::LearnFromDrift
+  // In m/min.
+  Word rollSpeed = 0, beltSpeed = 0, speedDifference = 0;
+  Word selectorMode = 0;  ///< 1 while the gateway makes the roll follow the belt, 0 at a fixed speed
+  Word modeState = 0;     ///< the number of the state of RollModes
+  Word holdUp = 0;        ///< a copy of `Plotter.introduction.holdUp`
+  Word jobSpeed = 0;      ///< m/h: the media's mean speed, as "ComputeReturnSpeed" has told it
   // Of the E+L unit.
-  Word tension = 0;  ///< raw, 0 to 4095
-  Word tensionNewtons = 0, controllerOutput = 0;
+  Word tension = 0;  ///< as the board measures it, from 0 to 4095
+  Word tensionNewtons = 0;
+  Word controllerOutput = 0;  ///< rpm: the motor's speed that the tension controller asks for
 };
 
-/// A speed or a factor without its fraction, within the range of a word.
+/// Returns a speed or a factor without its fraction, limited to the range of a function block's word.
 [[nodiscard]] inline std::int32_t WholePart(double value) {
   return plat::clamp_to_integer<std::int32_t>(value);
 }
-/// Sets words of a function block, by their names, to the whole parts of the values. The block must have them
-/// all.
+/// Sets inputs and parameters of a function block to the whole parts of the values. The block must have all
+/// of the names.
 void SetWords(IOB_FB& block, std::initializer_list<std::pair<std::string_view, double>> values);
 
-/// The modes of `Plotter.introduction`. With both selectors on, the mode is 3 and none of these.
+/// What the roll does while it is down: rest, swing to and fro, or follow the belt. The operator chooses by
+/// two selectors. When both are on, the words in `Plotter.introduction` have the mode 3, in which the roll
+/// rests as well.
 enum MovingRollMode { rollOff = 0, rollPendulum = 1, rollFollows = 2 };
 
-/// What the MovingRoll and the classes that it is made of share. Speeds are in revolutions per minute,
-/// positions in the units of the roll's motor.
+/// The parts and words that MovingRoll shares with the classes that do its work: RollLift, RollModes,
+/// RollReturnSpeed and RollEdgeUnit. Speeds are in revolutions per minute, positions in the units of the
+/// roll's motor.
 struct RollFrame {
-  /// Sub-codes of errorDriver.
+  /// The errors of the unit, which are sub-codes of errorDriver. MovingRoll has their texts.
   enum Error {
     noError,
-    ssrFailure,
-    thermalSwitchOff,
+    ssrFailure,        ///< the solid-state relay of the heater is not ready
+    thermalSwitchOff,  ///< the same relay is too hot
     downTimeout,
     upTimeout,
-    selvedgeFailure,
+    selvedgeFailure,  ///< the motors of the selvedge opener are too hot
     edgeUnitFailure,
     toMinimumTimeout,
     softStopTimeout,
@@ -55,30 +65,37 @@ struct RollFrame {
     overTemperature,
   };
 
+  /// So many millimetres the roll moves in one revolution of its motor.
   static constexpr double mmPerRevolution = 13.74687;
   static constexpr int unitsPerRevolution = 2000;
   static constexpr double unitsPerMm = unitsPerRevolution / mmPerRevolution;
 
-  static constexpr int gateway = 1;
-  /// Function blocks take a factor as a fraction, with this denominator.
+  static constexpr int gateway = 1;  ///< the gateway that runs the function blocks
+  /// A function block takes a factor as a fraction of two whole numbers. With this denominator the factor
+  /// keeps four decimals.
   static constexpr int fine = 10'000;
 
+  /// Raises the error, and notes it in `error`.
   void Raise(Error raised);
-  /// A cover is open, or there is an emergency.
+  /// Returns true while a cover is open or there is an emergency.
   [[nodiscard]] static bool IsHalted();
 
+  /// Returns the words of the roll's motor.
   [[nodiscard]] TWFaxis& Axis() const { return motor->axes[0]; }
+  /// Returns the speed of the belt's motor, or 0 without a belt.
   [[nodiscard]] std::int32_t BeltSpeed() const { return belt != nullptr ? belt->axes[0].speed.load() : 0; }
   [[nodiscard]] bool IsBeltJogging() const { return belt != nullptr && belt->IsJogging(0); }
 
-  FieldDriver& driver;
+  FieldDriver& driver;  ///< the MovingRoll
   const TWFdrvPtr motor;
   const TWFdrvPtr belt;  ///< may be null
 
-  TWFflag downOutput = 0;
-  /// The machine was halted while the roll was down, and nobody has asked for the roll since. Cycle thread.
+  TWFflag downOutput = 0;  ///< 1 sends the roll down, 0 sends it up
+  /// True after a halt that came while the roll was down, until somebody asks for the roll anew. Only the
+  /// cycle uses this.
   bool wasHalted = false;
-  plat::Shared<Error> error = noError;     ///< while there is one the unit is not checked
+  /// The present error. While there is one, the unit is not checked for others.
+  plat::Shared<Error> error = noError;
   plat::Shared<double> returnSpeed = 600;  ///< with which the roll goes back while the belt stands
   RollReadings readings{};
 };

@@ -24,10 +24,12 @@ RollLift::RollLift(RollFrame& frame) : frame_(frame) {
 
 void RollLift::Step() {
   const bool wasHalted = std::exchange(isHalted_, RollFrame::IsHalted());
+  // An emergency counts for as long as it lasts, and a halt by a cover only in the cycle in which it begins.
   const bool isStopped = Plotter.emergencyHalt != 0 || (isHalted_ && !wasHalted);
-  // A selected roll that is not down yet would come down by itself after the stop, even one that still rises.
-  // So would a roll in `downDelay` that an emergency raises by cutting its air, even if a key has sent it up
-  // meanwhile: keys are heeded only after that state.
+  // After a stop the roll must not come down by itself. So a selected roll that is not down yet is turned
+  // back, even one that still rises. In the state `downDelay` the roll is turned back even if it is not
+  // selected any more: an emergency may raise it there by cutting its air, and this state does not look at
+  // the selection.
   const bool isToComeDown =
       state_.Is(State::downDelay) || (words.pressureRoll != 0 && !state_.Is(State::down));
   if (isStopped && isToComeDown) TurnBack();
@@ -62,6 +64,8 @@ void RollLift::Rest() {
   if (words.pressureRoll == 0) {
     words.holdUp = 0;
   } else if (words.holdUp == 0 || words.lowerRequest != 0) {
+    // A roll that went up by itself goes down only when somebody asks for it. Any other selected roll goes
+    // down at once.
     state_.Go(State::moveDown);
   }
 }
@@ -71,7 +75,7 @@ void RollLift::WaitUntilDown() {
     frame_.downOutput = 0;
     return state_.Go(State::moveUp);
   }
-  // The time only counts while somebody waits for the roll.
+  // The roll has to be down in time only if somebody waits for it.
   if (words.lowerRequest == 0) state_.ResetTimer();
   if (state_.HasLasted(longestDescent)) {
     words.lowerRequest = 0;
@@ -93,6 +97,7 @@ void RollLift::Settle() {
 
 void RollLift::StayDown() {
   if (frame_.belt != nullptr && frame_.belt->IsBusy(0)) beltIdle_.Start();
+  // A request for a roll that is down already takes back what a stop has ended.
   if (words.lowerRequest.exchange(0) != 0) {
     frame_.wasHalted = false;
     Activate(appliedMode_);
@@ -104,6 +109,7 @@ void RollLift::StayDown() {
   LiftWhatHasRisen();
   if (words.pressureRoll != 0) return;
   words.activeMode = rollOff;
+  // The roll goes up only when its motor has ended what it did.
   if (frame_.motor->IsBusy(0)) return;
   frame_.driver.Log(logAlways, "UpDown [MOVE_UP 2] %d", words.pressureRoll.load());
   words.followStartRequest = 0;
@@ -113,7 +119,7 @@ void RollLift::StayDown() {
 void RollLift::FollowSelection() {
   const std::uint8_t selected = words.mode, previous = words.previousMode;
   if (selected == appliedMode_) return;
-  // While a job prints, its mode may be switched off and on again, but not changed for the other.
+  // During a job the operator may switch the job's mode off and on again, but not change to the other mode.
   const bool keepsMode =
       previous == rollOff || selected == rollOff || (appliedMode_ == rollOff && selected == previous);
   if (!keepsMode && CurrentJob.isAtWork) return;
@@ -128,32 +134,35 @@ void RollLift::Activate(std::uint8_t mode) {
   modeMandate_ = {};
 }
 
-/// Sends the roll up, where it stays until somebody asks for it anew. A request to lower it ends here, as
-/// nobody would withdraw one that came from a key.
 void RollLift::TurnBack() {
   words.holdUp = 1;
+  // If a key has made this request, nobody else would take it back.
   words.lowerRequest = 0;
   if (state_.Is(State::moveDown) || frame_.downOutput != 0) state_.Go(State::moveUp);
 }
 
-/// An emergency may have cut the roll's air. A roll that has risen must not come down when the air is back.
+/// An emergency may cut the air that holds the roll down. A roll that has risen must not come down by itself
+/// when the air is back.
 void RollLift::LiftWhatHasRisen() {
   if (emergency_.Read() == 0 || words.rollDown != 0) return;
   words.activeMode = rollOff;
   TurnBack();
 }
 
-/// A stop ends only the pendulum: in the other mode the roll begins to move only with the belt.
+/// A stop takes only the pendulum's mode away. The other mode stays active, because with it the roll moves
+/// only when the belt pulls it.
 void RollLift::EndPendulumWithStop() {
   if (words.activeMode == rollPendulum && !modeMandate_.Holds()) words.activeMode = rollOff;
 }
 
 void RollLift::LiftWhenUnused() {
-  constexpr int standstill = 10, logPeriodMs = 2000;
+  constexpr int standstill = 10, logPeriodMs = 2000;  // rpm, ms
+  // With a time-out of 0 this function never lifts the roll, not even after a halt.
   const std::int64_t timeoutMs = 1000LL * Parm("Settings.Belt.PressureRollTimeout").GetInt();
   const bool isUnused = beltIdle_.ElapsedMs() > timeoutMs && words.followStartRequest == 0;
   if (timeoutMs <= 0 || !(isUnused || frame_.wasHalted)) return stillRunning_.Reset();
 
+  // The motor is stopped first, and the roll goes up when the motor stands.
   frame_.motor->RequestAxisReset(0);
   if (std::abs(std::int64_t{frame_.Axis().speed}) < standstill) {
     words.activeMode = rollOff;
@@ -166,6 +175,7 @@ void RollLift::LiftWhenUnused() {
 }
 
 void RollLift::WaitUntilUp() {
+  // Without buses no sensor would show that the roll is up.
   if (TheApp->debugAutomation) return;
   const bool isLate = state_.HasLasted(longestRise);
   if (!isLate && words.rollUp == 0) return;
@@ -178,6 +188,7 @@ void RollLift::WatchPosition() {
   if (TheApp->debugAutomation) return;
   const bool isSentDown = frame_.downOutput != 0;
   if ((isSentDown ? words.rollDown : words.rollUp) != 0) {
+    // The roll is where it was sent, so an error of a late roll ends.
     const RollFrame::Error error = frame_.error;
     if (error == RollFrame::downTimeout || error == RollFrame::upTimeout) frame_.error = RollFrame::noError;
     notUp_.Reset();

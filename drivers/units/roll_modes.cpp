@@ -13,12 +13,15 @@ namespace {
 
 auto& words = Plotter.introduction;
 
-// In rpm per second. The last is steep enough for the roll to keep up with the belt.
+// In rpm per second. `followRamp` is steep enough for the roll to keep up with the belt.
 constexpr std::int32_t gentleRamp = 3000, pendulumRamp = 6000, limitRamp = 16'000, followRamp = 48'000;
 
+/// The longest time for which the roll may go back to its start or its minimum.
 constexpr int longestReturnMs = 30'000;
-/// The denominator of "Motion.PressureRoll.AccDecReduction" in the delta block.
+/// The block `delta_` takes the reduction as a fraction with this denominator.
 constexpr int hundredths = 100;
+
+// The settings of the roll. The range is in units of the motor's position.
 
 std::int32_t MinRange() {
   return Parm("Motion.PressureRoll.MinRange").GetInt();
@@ -26,13 +29,16 @@ std::int32_t MinRange() {
 std::int32_t MaxRange() {
   return Parm("Motion.PressureRoll.MaxRange").GetInt();
 }
+/// Returns the factor that turns the speed of the belt's motor into that of the roll's motor.
 double SpeedRatio() {
   return Parm("Motion.PressureRoll.Kspeed").GetDouble();
 }
+/// Returns a factor that corrects the speed with which the roll follows the belt.
 double Reduction() {
   return Parm("Motion.PressureRoll.AccDecReduction").GetDouble();
 }
 
+/// Returns true unless this mode is both selected and active.
 bool IsModeLeft(MovingRollMode mode) {
   return words.activeMode != mode || words.mode != mode;
 }
@@ -57,6 +63,7 @@ void RollModes::Attach() {
   delta_->Attach(RollFrame::gateway, "MovingRoll::delta");
   select_->Attach(RollFrame::gateway, "MovingRoll::select");
   if (frame_.belt == nullptr) return;
+  // The block's other value, "value2", is not bound: it is the return speed, which this class writes.
   delta_->BindInput("value1", frame_.belt->GetIoAddress("Actual speed"));
   speedRatio_ = WholePart(SpeedRatio() * RollFrame::fine);
   SetWords(*delta_, {{"value1_mul", speedRatio_},
@@ -73,7 +80,8 @@ void RollModes::Step() {
   jogsByButton_ = button_.Moves(buttons.rollForward != 0 || buttons.rollReverse != 0, RollFrame::IsHalted());
   frame_.readings.modeState = static_cast<int>(state_.Get());
   compensation_ = WholePart(frame_.BeltSpeed() * SpeedRatio() * Reduction() - frame_.returnSpeed);
-  // A belt that a cover does not stop finishes its advance, and takes the roll along.
+  // A stop ends the following. But after some stops, such as that of a cover of the carriage, the belt still
+  // finishes its advance. Then it takes the roll along.
   const bool isTakenAlong = state_.Is(State::follow) && IsPulledForward();
   if (IsFollowing() && !followingMandate_.Holds() && !isTakenAlong) state_.Go(State::softStop);
   EndStartRequestWithStop();
@@ -88,6 +96,7 @@ void RollModes::Step() {
     case State::pendulum:
       return Swing();
     case State::exitPendulum:
+      // The reset stops the move that is under way.
       frame_.motor->RequestAxisReset(0);
       return state_.Go(State::stopped);
     case State::enterFollow:
@@ -116,8 +125,8 @@ void RollModes::Step() {
   }
 }
 
-/// A stop ends the request to go to the start, which would wait for the belt to stand and then move the roll
-/// by itself.
+/// A request to go to the start waits until the belt stands, and then moves the roll by itself. So the
+/// request must not outlast a stop.
 void RollModes::EndStartRequestWithStop() {
   if (words.followStartRequest == 0) startMandate_ = {};
   if (!startMandate_.Holds() || RollFrame::IsHalted()) words.followStartRequest = 0;
@@ -126,17 +135,21 @@ void RollModes::EndStartRequestWithStop() {
 // Without a mode
 
 void RollModes::Rest() {
-  constexpr int delayMs = 300;
+  constexpr int delayMs = 300;  // after this time an active mode begins
+  // The motor of the E+L unit follows the media. While the roll rests and no job is at work, the widener's
+  // buttons can jog that motor.
   edgeUnit_.EnableController();
   edgeUnit_.ClearIntegral();
   edgeUnit_.FollowMedia();
   const bool jogs = frame_.motor->IsJogging(0);
   if (!jogs && !frame_.motor->IsMoving(0) && !CurrentJob.isAtWork) edgeUnit_.FollowButtons();
+  // The roll's motor keeps its power during a feed or job.
   power_ = MediaIsFed() || CurrentJob.isAtWork;
 
   const std::uint8_t mode = words.activeMode;
   const bool isActive = mode == rollPendulum || mode == rollFollows;
-  // A halted motor would not keep the jog to which the gateway gives its speeds.
+  // No mode begins while the motor is halted, because a halted motor would not keep the jog that following
+  // needs.
   const bool isHalted = Plotter.media.halt != 0 || Plotter.emergencyHalt != 0 || axis_.fault != 0;
   if (isActive && !isHalted && state_.HasLasted(delayMs)) {
     state_.Go(mode == rollPendulum ? State::enterPendulum : State::enterFollow);
@@ -146,7 +159,9 @@ void RollModes::Rest() {
 }
 
 void RollModes::JogByButtons(bool jogs) {
-  constexpr std::int32_t speed = 500;
+  constexpr std::int32_t speed = 500;  // rpm
+  // The limits from `Rest` end the jog of a homed roll at either end of its range. A roll that is not homed
+  // has no limits in its drive, and only a jog forward ends here.
   if (jogsByButton_ && Plotter.buttons.rollForward != 0 && axis_.position < MaxRange()) {
     Jog(true, directionForward, speed, gentleRamp);
   } else if (jogsByButton_ && Plotter.buttons.rollReverse != 0) {
@@ -162,16 +177,19 @@ void RollModes::JogByButtons(bool jogs) {
 void RollModes::Swing() {
   if (IsModeLeft(rollPendulum)) return state_.Go(State::exitPendulum);
   const std::int32_t position = axis_.position;
+  // The roll turns round when it comes near its target.
   if (swingsToMaximum_ ? position > MaxRange() - Parm("Motion.PressureRoll.StopMargin").GetInt()
                        : position < MinRange() + Parm("Motion.PressureRoll.StartMargin").GetInt()) {
     SwingTo(!swingsToMaximum_);
   } else if (!frame_.motor->IsMoving(0)) {
+    // The move has ended before the roll was there, so the pendulum begins anew.
     state_.Go(State::enterPendulum);
   }
 }
 
 void RollModes::SwingTo(bool maximum) {
-  constexpr std::int32_t clearance = 50, fullSpeed = 2000;
+  constexpr std::int32_t clearance = 50;    // between the target and the end of the range
+  constexpr std::int32_t fullSpeed = 2000;  // rpm
   swingsToMaximum_ = maximum;
   frame_.driver.Move(moveAbsolute, maximum ? MaxRange() - clearance : MinRange() + clearance,
                      Parm("Motion.PressureRoll.PendulumSpeed").GetInt() * fullSpeed / 100, pendulumRamp,
@@ -181,15 +199,17 @@ void RollModes::SwingTo(bool maximum) {
 // Following the belt
 
 void RollModes::EnterFollowMode() {
-  constexpr int standstill = 20, resultMul = 4;
+  constexpr int standstill = 20;  // rpm; a slower motor counts as standing
+  constexpr int resultMul = 4;    // the place of "result_mul" among the parameters of the block
   source_ = fixed;
   fixedSpeed_ = 0;
   followingMandate_ = {};
   edgeUnit_.EnableController();
   if (std::abs(std::int64_t{axis_.speed}) < standstill && frame_.BeltSpeed() < standstill) {
-    // Within limits the drive would make a move of the jog, whose speed the gateway cannot set.
+    // A drive with software limits would carry the jog out as a move, whose speed the gateway cannot set.
     SetLimits(0, 0);
     Jog(true, directionReverse, 0, followRamp);
+    // The parameter may have changed since the block was put on the gateway.
     SetWords(*delta_, {{"result_mul", Reduction() * hundredths}});
     delta_->WriteParameter(resultMul);
     edgeUnit_.FollowMedia();
@@ -200,7 +220,7 @@ void RollModes::EnterFollowMode() {
 }
 
 void RollModes::MoveToStart() {
-  constexpr double startMm = 122;
+  constexpr double startMm = 122;  // the start is this far from the roll's position 0
   if (axis_.position <= startMm * RollFrame::unitsPerMm) {
     Hold();
     return state_.Go(State::waitMoveToStart);
@@ -209,15 +229,17 @@ void RollModes::MoveToStart() {
     words.followStartRequest = 0;
     return state_.Go(State::stopped);
   }
+  // The roll goes back at its usual speed for moves.
   SetRamps(gentleRamp);
   compensation_ = -axis_.moveSpeed;
   Select(fixed);
   LimitReturn();
+  // This is the state after LimitReturn has given up.
   if (state_.Is(State::softStop)) words.followStartRequest = 0;
 }
 
 void RollModes::WaitAtStart() {
-  constexpr int standstill = -5;
+  constexpr int standstill = -5;  // rpm; the speed of a roll that still goes back is lower
   if (axis_.speed > standstill) {
     SetRamps(followRamp);
     words.followStartRequest = 0;
@@ -237,6 +259,7 @@ void RollModes::SetOff(bool mayFollow) {
 
 void RollModes::Follow() {
   if (MachineState == MachineStateCode::ready && axis_.refDone != 0) Regulate();
+  // FollowMedia also takes over the settings of the E+L unit, which may have changed since following began.
   if (IsAtMinimum()) edgeUnit_.FollowMedia();
   if (axis_.position > MaxRange()) {
     edgeUnit_.FollowMedia();
@@ -247,7 +270,7 @@ void RollModes::Follow() {
 }
 
 void RollModes::Regulate() {
-  constexpr std::int32_t backFromLimit = -600, aboveBeltJog = 10;
+  constexpr std::int32_t backFromLimit = -600, aboveBeltJog = 10;  // rpm
   Source source = belt;
   if (axis_.position > MaxRange()) {
     compensation_ = backFromLimit;
@@ -259,8 +282,8 @@ void RollModes::Regulate() {
   const bool isAdvancing = frame_.belt->IsMoving(0) && !CurrentJob.slowFeed;
   tuner_.Tune(isAdvancing);
 
-  // The roll stands while the belt jogs: the return speed lies above the belt's, so that the difference is
-  // below 0, where AllowReturn cuts it off.
+  // While the belt jogs, the roll is to stand. So it gets a return speed above the belt's speed. Its own
+  // speed would then be below 0, and AllowReturn makes that 0.
   const bool beltJogs = frame_.belt->IsJogging(0);
   const std::int64_t beltJogSpeed =
       std::int64_t{frame_.belt->axes[0].jogSpeed} * speedRatio_ / RollFrame::fine;
@@ -274,8 +297,10 @@ void RollModes::Regulate() {
 
 RollModes::Source RollModes::KeepFromMinimum(Source source, bool isAdvancing) {
   if (compensation_ < 0) {
+    // The roll would go back further, so it is stopped.
     SetStoppingRamp();
   } else if (isAdvancing) {
+    // The belt pulls the roll forward, away from the minimum.
     SetRamps(followRamp);
     edgeUnit_.FollowMedia();
     return source;
@@ -290,11 +315,12 @@ void RollModes::ReturnFromMaximum() {
   if (!IsAtMinimum()) return LimitReturn();
   SetStoppingRamp();
   Hold();
+  // The time for the way back runs on in the next state.
   state_.Select(State::limitReachedMin);
 }
 
 void RollModes::WaitAtMinimum() {
-  constexpr int standstill = -15;
+  constexpr int standstill = -15;  // rpm; the speed of a roll that still goes back is lower
   if (axis_.speed <= standstill) return LimitReturn();
   SetRamps(followRamp);
   AllowReturn(false);
@@ -308,10 +334,11 @@ void RollModes::LimitReturn() {
 }
 
 void RollModes::StopSoftly() {
-  constexpr int standstill = 3, longestMs = 5000;
+  constexpr int standstill = 3;    // rpm
+  constexpr int longestMs = 5000;  // for the roll to stop
   axis_.jogAcc = gentleRamp;
   SetStoppingRamp();
-  // After a stop the belt stands at once, and the roll would go on over it.
+  // After a stop the belt stands at once. With the usual ramp the roll would still go on over the belt.
   if (!followingMandate_.Holds()) axis_.jogDec = followRamp;
   Hold();
   if (axis_.haltInput != 0 || std::abs(std::int64_t{axis_.speed}) < standstill) {
@@ -328,6 +355,7 @@ void RollModes::StopSoftly() {
 // The motor and its blocks
 
 void RollModes::Jog(bool on, int direction, std::int32_t speed, std::int32_t ramp) {
+  // The gateway sets the speed of each jog of this motor. So it needs the speed as well.
   fixedSpeed_ = on ? speed : 0;
   source_ = fixed;
   frame_.driver.Jog(on, direction, speed, ramp, ramp);
@@ -356,7 +384,8 @@ void RollModes::SetRamps(std::int32_t ramp) {
 }
 
 void RollModes::SetStoppingRamp() {
-  axis_.jogDec = WholePart(9000 * frame_.returnSpeed / 1200);  // from the return speed it stands in 0.13 s
+  // From the return speed the motor stands in 0.13 s.
+  axis_.jogDec = WholePart(9000 * frame_.returnSpeed / 1200);
 }
 
 void RollModes::AllowReturn(bool allowed) {

@@ -8,6 +8,7 @@
 
 namespace {
 
+// The lengths of the margins at the two ends of the roll's range, in units of its position.
 int StartMargin() {
   return Parm("Motion.PressureRoll.StartMargin").GetInt();
 }
@@ -15,7 +16,8 @@ int StopMargin() {
   return Parm("Motion.PressureRoll.StopMargin").GetInt();
 }
 
-// How far a position lies within the margin at each end of the range; 0 or less outside it.
+// These return how far a position lies within the margin at one end of the range. The result is 0 or less
+// outside of that margin.
 std::int64_t DepthAtMinimum(std::int64_t position) {
   return std::int64_t{Parm("Motion.PressureRoll.MinRange").GetInt()} + StartMargin() - position;
 }
@@ -23,7 +25,8 @@ std::int64_t DepthAtMaximum(std::int64_t position) {
   return position + StopMargin() - Parm("Motion.PressureRoll.MaxRange").GetInt();
 }
 
-/// As large a part of `step` as `depth` is of `margin`, but no less than `least` and no more than all of it.
+/// Returns the part of `step` that `depth` is of `margin`. The result is at least `least`, and at most the
+/// whole step.
 int PartOf(int step, std::int64_t depth, int margin, int least) {
   return static_cast<int>(
       std::min<std::int64_t>(std::max<std::int64_t>(step * depth / std::max(margin, 1), least), step));
@@ -32,9 +35,10 @@ int PartOf(int step, std::int64_t depth, int margin, int least) {
 }  // namespace
 
 void RollReturnSpeed::Tune(bool isAdvancing) {
-  constexpr int turning = 30;  // rpm: the roll is about to change its direction
+  constexpr int turning = 30;  // rpm; a roll with less is about to turn round
   const std::int32_t position = frame_.Axis().position, compensation = frame_.readings.compensationSpeed;
 
+  // When an advance begins, the roll's drift since the advance before tells how good the return speed is.
   if (compensation < 1 || !isAdvancing || frame_.Axis().homeInput != 0) {
     hasLearned_ = false;
   } else if (!std::exchange(hasLearned_, true)) {
@@ -45,12 +49,14 @@ void RollReturnSpeed::Tune(bool isAdvancing) {
     }
   }
 
+  // A roll that is about to turn round near the maximum has come too far, so it has to return faster.
   if (DepthAtMaximum(position) <= 0 || !isAdvancing) {
     hasSpedUp_ = false;
   } else if (compensation < turning && !std::exchange(hasSpedUp_, true)) {
     SpeedUp(DepthAtMaximum(position));
   }
 
+  // A roll that is about to turn round near the minimum has gone back too far, so it has to return slower.
   if (DepthAtMinimum(position) <= 0) {
     hasSlowedDown_ = false;
   } else if (compensation > -turning && !std::exchange(hasSlowedDown_, true)) {
@@ -62,7 +68,8 @@ void RollReturnSpeed::Tune(bool isAdvancing) {
 }
 
 void RollReturnSpeed::LearnFromDrift(std::int32_t position) {
-  // A drift of `usualDrift` gets `usualCorrection`; a larger one less than in proportion.
+  // A drift of `usualDrift` changes the speed by `usualCorrection` rpm. A larger drift changes it by more,
+  // but less than in proportion.
   constexpr double usualDrift = 10'000, usualCorrection = 60, exponent = 0.6, largest = 80;
   const double drift = static_cast<double>(position) - std::exchange(lastStart_, position);
   const double size = std::min(std::pow(std::abs(drift) / usualDrift, exponent) * usualCorrection, largest);
@@ -75,7 +82,7 @@ void RollReturnSpeed::LearnFromDrift(std::int32_t position) {
 }
 
 void RollReturnSpeed::SpeedUp(std::int64_t depth) {
-  constexpr int fastest = 3000;
+  constexpr int fastest = 3000;  // rpm
   const int step = Parm("Motion.PressureRoll.ReturnSpeedInc").GetInt();
   if (frame_.returnSpeed + step > fastest) return;
   const int increase = PartOf(step, depth, StopMargin(), 1);

@@ -8,8 +8,11 @@ namespace {
 
 auto& words = Plotter.washer;
 
-// In ms.
+// In ms. These are the longest times for the steps of a cleaning.
 constexpr int longestFall = 500, longestTurn = 2000, longestRise = 2000;
+// In ms. `cleaningTime` is for the blade that is turned down. A blade that turns up does so for
+// `shortestTurn` at least. It has to stay up for `settlingTime`, and rests for `debounceTime` before the next
+// request.
 constexpr int cleaningTime = 1000, shortestTurn = 50, settlingTime = 1000, debounceTime = 500;
 
 }  // namespace
@@ -25,6 +28,7 @@ void WasherBlade::Step(const std::optional<TWFrequest>& move, bool isStopped, bo
     case State::init:
     case State::idle:
       return Rest(move, mayHaveFallen);
+      // The blade stays unlocked until the cleaning is done.
     case State::down:
       words.BladeRaiseOutput = 0;
       words.bladeUnlock = 1;
@@ -44,6 +48,7 @@ void WasherBlade::Step(const std::optional<TWFrequest>& move, bool isStopped, bo
       return Rise();
     case State::done:
       words.bladeUnlock = 0;
+      // Whoever waits for the blade is let go now, but the next request begins only after a rest.
       driver_.Signal(axis_, ticket_);
       return state_.Go(State::debounce);
     case State::debounce:
@@ -58,6 +63,7 @@ void WasherBlade::Step(const std::optional<TWFrequest>& move, bool isStopped, bo
 
 void WasherBlade::Rest(const std::optional<TWFrequest>& move, bool mayHaveFallen) {
   if (!Parm("Options.WasherMovingBlade").IsOn()) {
+    // A machine without a moving blade has nothing to do for the request.
     if (move) driver_.Finish(axis_, move->ticket);
     return;
   }
@@ -77,14 +83,15 @@ void WasherBlade::Rest(const std::optional<TWFrequest>& move, bool mayHaveFallen
   }
 }
 
-/// An emergency has cut the supply of the blade's valve. The blade must not rise when the supply comes back.
+/// An emergency has cut the supply of the valve that holds the blade up. The blade must not rise by itself
+/// when the supply comes back.
 void WasherBlade::StayDown() {
   words.BladeRaiseOutput = 0;
   wasHalted_ = true;
   state_.Go(State::init);
 }
 
-/// The blade's valves stay as they are.
+/// The valves of the blade stay as they are, and no further step begins.
 void WasherBlade::Halt() {
   wasHalted_ = true;
   driver_.Finish(axis_, ticket_, errorDriverHalted);
@@ -103,7 +110,8 @@ void WasherBlade::Rise() {
   words.BladeRaiseOutput = 1;
   const bool isUp = words.BladeUpInput != 0;
   if (state_.HasLasted(longestRise) && !isUp) {
-    words.BladeRaiseOutput = 0;  // it must not rise when somebody frees it
+    // A blade that is blocked must not rise when somebody frees it.
+    words.BladeRaiseOutput = 0;
     return Fail(raiseTimeout);
   }
   if (staysUp_.TickIfEnabled(isUp, settlingTime)) state_.Go(State::done);

@@ -6,46 +6,56 @@
 #include "frameworklib/automation/control/timers.h"
 #include "frameworklib/automation/driver/driver.h"
 
-/// The washer's blade, which folds down and turns to scrape itself clean: an axis of the WasherUnit. It is
-/// brought up once when the machine becomes ready, and again after a stop that came while it moved, or an
-/// emergency that has let it fall. After a time-out it does nothing until the next machine start. Cycle
-/// thread.
+/// Moves the washer's blade, which folds down and turns to scrape itself clean. The blade is an axis of the
+/// WasherUnit. It is brought up once when the machine becomes ready. This is repeated after a stop that has
+/// come while the blade moved, and after an emergency that has let the blade fall. When a movement has taken
+/// too long, the blade does nothing until the machine is started anew. Only the cycle uses this class.
 class WasherBlade {
  public:
   /// Sub-codes of errorDriver.
   enum Error { fallTimeout = 3, raiseTimeout = 4, turnDownTimeout = 5, turnUpTimeout = 6 };
 
+  /// `axis` is the one of `driver` whose requests the blade serves.
   WasherBlade(TWFdrv& driver, int axis) : driver_(driver), axis_(axis) {}
 
-  /// Whether the blade carries out no request, and can take one.
+  /// Returns true while the blade carries out no request, so that it can take one.
   [[nodiscard]] bool IsAtRest() const;
-  /// `move`: the next request, while the blade is at rest. It waits while the drawer is out, and fails in an
-  /// emergency. `isStopped`: a move that is under way has no mandate any more. `mayHaveFallen`: by an
-  /// emergency that may be over again.
+  /// Does one cycle's work. `move` is the next request for the blade, if it is at rest and there is one. The
+  /// request waits while the washer's drawer is out, and fails in an emergency. `isStopped` tells that a move
+  /// under way has to end, because of a stop. `mayHaveFallen` tells of an emergency that may have let the
+  /// blade fall, even if it is over by now.
   void Step(const std::optional<TWFrequest>& move, bool isStopped, bool mayHaveFallen);
-  /// Called when the belt begins to move: a blade that a stop has left where it was is brought up again, even
-  /// if the machine has stayed ready.
+  /// Called when the belt begins to move. A blade that a stop has left where it was is then brought up again,
+  /// even if the machine was ready all the time.
   void RiseAgain() { wasHalted_ = false; }
 
  private:
+  /// What the blade does. `down` to `up` are the steps of a cleaning.
   enum class State { init, idle, down, turnDown, waitDown, clean, turnUp, up, done, debounce, error };
 
+  /// Does one cycle's work at rest: begins the next request, or brings the blade up.
   void Rest(const std::optional<TWFrequest>& move, bool mayHaveFallen);
+  /// Returns true while the blade moves.
   [[nodiscard]] bool IsUnderWay() const { return state_.Get() >= State::down && state_.Get() <= State::up; }
+  /// Keeps a blade down that has fallen, until it may be brought up again.
   void StayDown();
+  /// Ends the movement because of a stop.
   void Halt();
+  // One cycle's work in the last two steps.
   void TurnUp();
   void Rise();
-  /// Goes on to `next` once `isSo` is true, or fails when the time is over.
+  /// Enters the state `next` as soon as `isSo` is true. Ends the movement with `error` when the present state
+  /// has lasted for `longestMs`.
   void Await(bool isSo, State next, int longestMs, Error error);
+  /// Ends the movement with this error. No request is carried out any more after that.
   void Fail(Error error);
 
   TWFdrv& driver_;
   const int axis_;
   TimedState<State> state_{
       "Washer wiper", "INIT, IDLE, DOWN, TURN_DOWN, WAIT_DOWN, CLEAN, TURN_UP, UP, DONE, DEBOUNCE, ERROR"};
-  TWFticket ticket_ = 0;
-  /// A stop has come, and since then the machine has stayed ready and the belt has not begun to move.
+  TWFticket ticket_ = 0;  ///< the request under way
+  /// True after a stop, until the belt begins to move or the machine is not ready any more.
   bool wasHalted_ = false;
-  IntervalTimer staysUp_;
+  IntervalTimer staysUp_;  ///< how long the blade has shown that it is up
 };

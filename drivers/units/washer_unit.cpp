@@ -19,14 +19,15 @@ constexpr int drawerOut = 1;
 constexpr int frontSwitchOff = 1, rearSwitchOff = 2;
 
 constexpr int waterPeriodMs = 60'000;
-constexpr int longestSinkingMs = 2000;
+constexpr int longestSinkingMs = 2000;  // for the drawer or the blade
 
-/// Rpm.
+/// Returns the speed of the brushes' motor in rpm.
 std::int32_t BrushSpeed() {
   constexpr int fullSpeed = 2815;
   return words.brushSpeed * fullSpeed / 100;
 }
 
+/// Returns true while a service technician is logged in.
 bool IsServiceLoggedIn() {
   return TheApp->login.with([](const TWFlogin& login) { return login.userLevel >= levelTWAdministrator; });
 }
@@ -39,7 +40,7 @@ WasherUnit::WasherUnit(std::string_view name, int id, TWFdrvPtr belt)
       control_(AddPart(IMPACT67::Create("Washer Control", 107, "tarn_iob:1->can0:7"))),
       motor_(AddPart(M200::Create("Washer Motor", 106, "tarn_iob:1->can0:6"))) {
   emergency_.SetOffDelay(longestSinkingMs);
-  // What was asked before the machine's last stop is not done now.
+  // These outputs may still be set from before a restart of the machine. Nothing may move because of that.
   for (TWFflag* const valve :
        {&words.WasherRaiseOutput, &words.BladeRaiseOutput, &words.BladeRotateOutput, &words.bladeUnlock}) {
     *valve = 0;
@@ -127,6 +128,7 @@ bool WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t spee
                       std::int32_t dec, std::int32_t extra) {
   if (axis == blade) bladeMandate_.set(TWFmandate::Current());
   if (axis != whole) return TWFdrv::Move(axis, mode, target, speed, acc, dec, extra);
+  // The move is made by `raise`. Whoever waits for `whole` is let go by EndRaise.
   const std::scoped_lock lock(moveMutex_);
   if (IsMoving(raise)) return false;
   raiseMandate_.set(TWFmandate::Current());
@@ -136,7 +138,8 @@ bool WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t spee
 
 void WasherUnit::Abandon(int axis) {
   const std::scoped_lock lock(moveMutex_);
-  // First `raise`: the cycle must not begin its move when the request to `whole` has ended already.
+  // `raise` comes first. Otherwise the cycle could begin its move when the request to `whole` has ended
+  // already.
   if (axis == whole) TWFdrv::Abandon(raise);
   TWFdrv::Abandon(axis);
 }
@@ -154,8 +157,8 @@ void WasherUnit::Process() {
   WatchDrawer();
   emergency_.Write(Plotter.emergencyHalt);
   KeepDownWhatHasSunk();
-  // A request to `whole` ends with the move of `raise`, even when both were given up: until then the drawer
-  // may touch the belt.
+  // This ends a request to `whole` that was given up, but only after the move of `raise`. Until then the
+  // drawer may touch the belt, so whoever waits for the washer has to go on waiting.
   if (raise_.Is(RaiseState::idle)) std::ignore = NextOf(whole, TWFmotion::own);
   StepRaise();
   StepBlade();
@@ -165,6 +168,7 @@ void WasherUnit::Process() {
   FollowBrushStop();
   WatchBrushes();
   axes[whole].ready = PartThatIsNotReady() == nullptr && AreBrushesCool();
+  // While the drawer is out, the safety controller enables the washer only for the service.
   words.enable = words.WasherInInput != 0 || IsServiceLoggedIn();
 }
 
@@ -173,21 +177,21 @@ void WasherUnit::WatchDrawer() {
   Log(logAlways, "drawer out of position!");
   words.WasherRaiseOutput = 0;
   RunBrushes(false);
-  // Without an error the move up would now end as if the drawer had arrived.
+  // Without an error a move up would now end as if the drawer had arrived, because output and sensor agree.
   if (raise_.Is(RaiseState::run) && raiseRequest_.target != 0) SetAxisError(raise, errorDriver, drawerOut);
 }
 
 // Up and down
 
-/// An emergency may have cut the supply of the valve that raises the drawer. A drawer that has sunk must not
-/// rise when the supply comes back.
+/// An emergency may cut the supply of the valve that raises the drawer. A drawer that has sunk must not rise
+/// by itself when the supply comes back.
 void WasherUnit::KeepDownWhatHasSunk() {
   const bool isOnItsWay = raise_.Is(RaiseState::run);
   if (!isOnItsWay && emergency_.Read() != 0 && words.WasherUpInput == 0) words.WasherRaiseOutput = 0;
 }
 
 void WasherUnit::StepRaise() {
-  constexpr int drainMs = 3000;
+  constexpr int drainMs = 3000;  // for the water to run off before the washer goes down
   switch (raise_.Get()) {
     case RaiseState::idle:
       if (const auto next = NextOf(raise, TWFmotion::move)) {
@@ -205,6 +209,7 @@ void WasherUnit::StepRaise() {
       return WaitForArrival();
     case RaiseState::done:
       if (raiseRequest_.target != 0 && words.WasherUpInput != 0) {
+        // The washer has arrived at the belt, and begins to wash.
         if (words.brushStop == 0) RunBrushes(true);
         isWashing_ = true;
       }
@@ -213,7 +218,8 @@ void WasherUnit::StepRaise() {
 }
 
 void WasherUnit::BeginRaise() {
-  if (!raiseMandate_.get().Holds()) {  // a stop came while it waited for the end of the last move
+  // A stop may have come while this move waited for the end of the last one.
+  if (!raiseMandate_.get().Holds()) {
     Abandon(whole);
     return EndRaise();
   }
@@ -227,6 +233,7 @@ void WasherUnit::BeginRaise() {
 
 void WasherUnit::BeginLowering() {
   RunBrushes(false);
+  // In a pause the washer does not wash, so there is no water that has to run off.
   if (words.brushStop == 0) {
     StopWashing();
     return raise_.Go(RaiseState::wait);
@@ -237,17 +244,21 @@ void WasherUnit::BeginLowering() {
 
 void WasherUnit::WaitForArrival() {
   constexpr int longestMs = 10'000;
-  // Once this move is given up, somebody may have asked for the next one already.
+  // When this move was given up, somebody may already have asked for the next one.
   const bool isNewest = CurrentRequest(raise, TWFmotion::move).ticket == raiseRequest_.ticket;
+  // A stop ends a move up, as if its caller had given it up.
   if (isNewest && raiseRequest_.target != 0 && !raiseMandate_.get().Holds()) Abandon(whole);
+  // A drawer whose move up was given up goes back down.
   if (raiseRequest_.target != 0 && !(isNewest && IsMoving(raise))) TurnBack();
 
   const bool isLate = raise_.HasLasted(longestMs);
   if (isLate) {
     SetAxisError(raise, errorMoveTimeout);
-    words.WasherRaiseOutput = 0;  // a drawer that was held back must not rise when somebody frees it
+    // A drawer that was held back must not rise when somebody frees it.
+    words.WasherRaiseOutput = 0;
   }
-  // The sensor tells nothing of a drawer that sinks without having been up.
+  // The sensor only tells whether the drawer is up. So a drawer that was turned back half-way gets the time
+  // that it may need to sink.
   const bool mayStillSink = isTurnedBack_ && !raise_.HasLasted(longestSinkingMs);
   if (isLate || (words.WasherUpInput == words.WasherRaiseOutput && !mayStillSink)) {
     raise_.Go(RaiseState::done);
@@ -262,8 +273,8 @@ void WasherUnit::TurnBack() {
 }
 
 void WasherUnit::EndRaise() {
-  // First `raise`: whoever waits for `whole` may ask for a new move at once, which is refused while `raise`
-  // moves.
+  // `raise` ends first. Whoever waits for `whole` may at once ask for a new move, which is refused while
+  // `raise` moves.
   const int code = axes[raise].errorCode;
   Finish(raise, raiseRequest_.ticket);
   if (code != 0) StoreError(whole, code);
@@ -273,6 +284,7 @@ void WasherUnit::EndRaise() {
 
 void WasherUnit::StepBlade() {
   const bool isBeltBusy = belt_ != nullptr && belt_->IsBusy(0);
+  // A blade that a stop has left where it was is brought up when the belt begins to move.
   if (!std::exchange(isBeltBusy_, isBeltBusy) && isBeltBusy) blade_.RiseAgain();
   const bool isStopped = Plotter.emergencyHalt != 0 || !bladeMandate_.get().Holds();
   blade_.Step(blade_.IsAtRest() ? NextOf(blade, TWFmotion::move) : std::nullopt, isStopped,
@@ -297,7 +309,8 @@ void WasherUnit::ControlWater() {
   const bool isWanted = isWashing_ && words.brushStop == 0 && flow != 0 && words.WasherUpInput != 0;
   if (isByHand || !isWanted) return SetWaterByHand();
 
-  // Each 10 % are a fifth of the period: up to 50 % of the first valve, from there on of the second.
+  // Each 10 % of the flow open a valve for a fifth of the period. Up to 50 % this is the first valve. Above
+  // 50 % the first valve stays open, and the second opens as well.
   constexpr int steps = 5, stepMs = waterPeriodMs / steps;
   const int firstMs = std::clamp(flow / 10, 1, steps) * stepMs;
   const int secondMs = std::clamp((flow - 50) / 10, 0, steps) * stepMs;
@@ -326,27 +339,31 @@ void WasherUnit::RunBrushes(bool on) {
 }
 
 void WasherUnit::HaltBrushes() {
-  // After the emergency the belt may still run out, and the brushes would turn with it.
+  // The belt may still run out after the emergency. The brushes must not begin to turn with it.
   const bool isHalted = Plotter.emergencyHalt != 0 || (isHalted_ && belt_ != nullptr && belt_->IsBusy(0));
   if (!std::exchange(isHalted_, isHalted) && !isHalted) return;
   words.brushes = 0;
-  words.brushStop = 1;  // the next feed or job takes it back
+  words.brushStop = 1;  // a later feed or advance clears this word
   wantsBrushStart_ = false;
   if (motor_->IsBusy(0) || IsJogging(brushes)) RunBrushes(false);
 }
 
 void WasherUnit::ServeBrushRequests() {
+  // A stop also switches off brushes that were switched on by hand.
   if (words.brushes == 0) brushMandate_ = {};
   if (!brushMandate_.Holds()) words.brushes = 0;
   const bool areByHand = words.brushes != 0, wereByHand = std::exchange(wereBrushesByHand_, areByHand);
   if (areByHand) return RunBrushes(AreBrushesCool());
+  // Brushes that were switched off by hand stop, unless the washer needs them.
   const bool isWashingUp = isWashing_ && words.WasherUpInput != 0;
   if (wereByHand && !isWashingUp) RunBrushes(false);
+  // The brushes must not begin to turn when the washer is on its way down.
   if (IsBeingLowered()) wantsBrushStart_ = false;
   if (wantsBrushStart_ && !IsJogging(brushes)) {
     RunBrushes(AreBrushesCool());
     wantsBrushStart_ = false;
   }
+  // The brushes stop when the belt has ended its advance.
   if (wantsBrushStop_ && (belt_ == nullptr || !belt_->IsMoving(0))) {
     StopWashing();
     RunBrushes(false);
@@ -362,10 +379,12 @@ void WasherUnit::FollowBrushStop() {
     if (stop != 0) wantsBrushStop_ = true;
     if (stop == 0 && isUp) isWashing_ = wantsBrushStart_ = true;
   } else if (stop != 0 && (belt_ == nullptr || !belt_->IsBusy(0))) {
+    // In a pause the brushes turn only while the belt runs.
     wantsBrushStop_ = true;
   } else if (stop != 0 && isUp) {
     wantsBrushStart_ = true;
   } else if (words.status == 0) {
+    // A washer that is switched off goes down, and BeginLowering has stopped its brushes.
     wantsBrushStop_ = false;
   }
 }
@@ -373,11 +392,13 @@ void WasherUnit::FollowBrushStop() {
 void WasherUnit::WatchBrushes() {
   const bool isBusy = motor_->IsBusy(0);
   if (isBusy && AreBrushesCool()) {
+    // The running brushes follow a change of the set speed.
     motor_->axes[0].jogSpeed = BrushSpeed();
   } else if (isBusy) {
     RunBrushes(false);
   }
   const bool turns = isBusy || motor_->IsJogging(0);
+  // The error is raised only once while the brushes turn.
   const auto watch = [&](ThermalSwitch& contact, int subCode) {
     if (contact.isClosed != 0 || !turns) {
       contact.wasRaised = false;

@@ -7,27 +7,29 @@
 #include "frameworklib/core/mandate.h"
 #include "platform/threads/mutex.h"
 
-/// The belt washer of the VXK family: a drawer that is raised against the belt, with two brushes on one
-/// motor, two water valves and a blade. It is made of an I/O module and an inverter, to which it binds
-/// `Plotter.washer`. Brushes and water run by themselves while it is up and the machine is not paused.
+/// Drives the belt washer of the VXK family: a drawer that is raised against the belt, with two brushes on
+/// one motor, two water valves and a blade. The unit consists of an I/O module and an inverter, to which this
+/// driver binds `Plotter.washer`. Brushes and water run by themselves while the washer is up and the machine
+/// is not paused.
 ///
-/// - A move of axis 0 to 0 lowers it, to any other position raises it. That is a move of `raise`, whose end
-///   and error both axes get; it is refused while another is under way.
+/// - A move of axis 0 (`whole`) to position 0 lowers the washer, and a move to any other position raises it.
+///   The move is passed on to the axis `raise`, and both axes get its end and its error. It is refused while
+///   another such move is under way.
 /// - A jog of `brushes` turns both brushes.
 /// - A move of `blade` cleans the blade.
 ///
-/// A stop ends what moves: the drawer goes back down, the blade stays where it is until the belt moves anew,
-/// and brushes that were switched on by hand stand.
+/// A stop ends what moves. A drawer on its way up goes back down. The blade stays where it is, until the belt
+/// moves anew or the machine has become ready anew. Brushes that were switched on by hand stand.
 ///
 /// GetInfo answers infoErrorMessage and infoWarningMessage.
 class WasherUnit : public CompositeDriver {
  public:
   enum Axis { whole, raise, brushes, blade };
 
-  /// `belt` may be null.
+  /// `belt` is the drive of the belt. It may be null.
   WasherUnit(std::string_view name, int id, TWFdrvPtr belt);
 
-  /// The I/O module, for the inputs that the washer does not use.
+  /// Returns the I/O module, so that the machine can bind inputs that the washer does not use.
   [[nodiscard]] const TWFdrvPtr& GetControlModule() const { return control_; }
 
   bool SetConfig(std::string_view name, TWFvalues values) override { return IgnoreKey(name, values); }
@@ -38,77 +40,103 @@ class WasherUnit : public CompositeDriver {
   bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
             std::int32_t extra) override;
   void Abandon(int axis) override;
-  /// Whether the brushes turn, whatever the axis.
+  /// Returns true while the brushes turn, whichever axis is asked for.
   [[nodiscard]] bool IsJogging(int /*axis*/) const override { return motor_->IsJogging(0); }
 
   void Process() override;
 
  private:
   enum class RaiseState { idle, wait, run, done };
-  /// Open for a part of every minute.
+  /// A water valve that is open for `openMs` of every minute.
   struct WaterValve {
+    /// Begins a new minute, with the valve open unless `openMs` is 0.
     void Restart(int openMs);
+    /// Opens or closes the valve when it is time to. To be called in each cycle.
     void Cycle(int openMs);
 
     TWFflag isOpen = 0;
-    IntervalTimer timer;
+    IntervalTimer timer;  ///< the time since the valve was opened or closed
   };
+  /// The thermal switch of one brush.
   struct ThermalSwitch {
-    TWFflag isClosed = 0;
-    bool wasRaised = false;
+    TWFflag isClosed = 0;    ///< input: the brush is cool
+    bool wasRaised = false;  ///< the error for an open switch was raised
   };
 
   [[nodiscard]] std::string ErrorMessage() const;
   [[nodiscard]] std::string WarningMessage() const;
-  /// Null when both are ready.
+  /// Returns the I/O module or the inverter, whichever is not ready, or null when both are ready.
   [[nodiscard]] TWFdrv* PartThatIsNotReady() const;
-  /// The next request of an idle axis, if it is for that motion. Other requests are refused.
+  /// Returns the next request for an idle axis, if it is for this motion. Refuses any other request.
   [[nodiscard]] std::optional<Request> NextOf(Axis axis, TWFmotion motion);
 
+  // One cycle's work. Up and down:
+  /// Lowers the washer and stops its brushes when somebody has pulled the drawer out.
   void WatchDrawer();
+  /// Keeps a drawer down that has sunk in an emergency.
   void KeepDownWhatHasSunk();
+  /// Carries out the moves of `raise`.
   void StepRaise();
   void BeginRaise();
   void BeginLowering();
+  /// Waits until the washer is up or down. Turns it back when the move up was given up or a stop has come.
   void WaitForArrival();
+  /// Sends a drawer that is on its way up back down.
   void TurnBack();
+  /// Ends the move of `raise`, and with it the request to `whole`.
   void EndRaise();
 
+  /// Carries out the moves of `blade`.
   void StepBlade();
 
+  /// Opens the valves while the washer washes, for the part of each minute that the set flow needs.
   void ControlWater();
+  /// Ends the washing, and closes the valves that were not opened by hand.
   void StopWashing();
+  /// Opens and closes the valves as they are switched by hand.
   void SetWaterByHand();
 
+  /// Returns true while no thermal switch tells that a brush is too hot.
   [[nodiscard]] bool AreBrushesCool() const { return front_.isClosed != 0 && rear_.isClosed != 0; }
+  /// Turns the brushes at the set speed, or stops them.
   void RunBrushes(bool on);
+  /// Returns true while the washer goes down, or waits to do so.
   [[nodiscard]] bool IsBeingLowered() const {
     return !raise_.Is(RaiseState::idle) && raiseRequest_.target == 0;
   }
-  /// In an emergency, however short, stops the brushes and forgets what would start them.
+  /// Stops the brushes in an emergency, however short it is, and forgets what would start them again.
   void HaltBrushes();
+  /// Starts and stops the brushes when they are switched by hand, or when FollowBrushStop wants it.
   void ServeBrushRequests();
+  /// Follows the word `brushStop`, which is set in a pause. The brushes then turn only while the belt runs.
   void FollowBrushStop();
+  /// Stops brushes that are too hot, and raises an error for them.
   void WatchBrushes();
 
-  const TWFdrvPtr belt_, control_, motor_;
-  plat::Mutex moveMutex_;  ///< the requests of `whole` and `raise` come and go together
+  const TWFdrvPtr belt_;
+  const TWFdrvPtr control_;  ///< the I/O module
+  const TWFdrvPtr motor_;    ///< the inverter of the brushes
+  /// Guards the requests of `whole` and `raise`, which come and go together.
+  plat::Mutex moveMutex_;
   plat::Guarded<TWFmandate> raiseMandate_, bladeMandate_;  ///< of whoever has asked for the last move
 
-  // The cycle's own.
+  // Only the cycle uses these.
   TimedState<RaiseState> raise_{"Washer raise", "IDLE, WAIT, RUN, DONE, ERROR"};
-  Request raiseRequest_;
-  Ticket wholeTicket_ = 0;     ///< of the request to `whole` that `raiseRequest_` carries out; 0: none
-  bool isTurnedBack_ = false;  ///< the drawer, on its way up
+  Request raiseRequest_;       ///< the move of `raise` that is under way
+  Ticket wholeTicket_ = 0;     ///< the request to `whole` for which that move is made, or 0
+  bool isTurnedBack_ = false;  ///< the drawer was sent back down on its way up
   WasherBlade blade_{*this, blade};
   bool isBeltBusy_ = false;
   WaterValve water1_, water2_;
   ThermalSwitch front_, rear_;
-  bool isWashing_ = false, hasWaterBegun_ = false;
+  bool isWashing_ = false;      ///< the washer has to wash while it is up
+  bool hasWaterBegun_ = false;  ///< the valves were opened for the present washing
+  // What FollowBrushStop wants of ServeBrushRequests.
   bool wantsBrushStart_ = false, wantsBrushStop_ = false;
-  bool wereBrushesByHand_ = false;
-  TWFmandate brushMandate_;  ///< from when the brushes were switched on by hand
-  DelayTimer emergency_;     ///< outlasts the emergency: what sinks in a short one may show it afterwards
-  bool isHalted_ = false;    ///< the brushes, by an emergency since which the belt has not stood
-  std::uint8_t lastBrushStop_ = 0;
+  bool wereBrushesByHand_ = false;  ///< the brushes were switched on by hand in the last cycle
+  TWFmandate brushMandate_;         ///< was taken when the brushes were switched on by hand
+  /// Shows an emergency, and also the time after it in which something that has sunk may still show that.
+  DelayTimer emergency_;
+  bool isHalted_ = false;  ///< an emergency has stopped the brushes, and the belt has not stood since
+  std::uint8_t lastBrushStop_ = 0;  ///< `Plotter.washer.brushStop` in the last cycle
 };
