@@ -4,29 +4,39 @@
 #include <cstdint>
 #include <optional>
 
-/// An exchange with a device that any thread asks of the cycle. The cycle does it once for all who have asked
-/// so far; who asks meanwhile gets another.
+/// An exchange with a device that other threads leave to the automation cycle, such as a reading of its
+/// encoders. The cycle does the exchange once for all who have asked for it so far. Whoever asks while the
+/// exchange is under way gets the next one.
 class Errand {
  public:
+  /// The number of a request. Each request has a higher number than those before it.
   using Ticket = std::uint64_t;
 
-  // Any thread.
+  // Any thread may call these functions.
+  /// Asks for the exchange. Returns the ticket with which the result can be asked for.
   Ticket Ask() { return ++asked_; }
+  /// Returns the ticket of the newest request; 0 when nobody has asked yet.
   [[nodiscard]] Ticket Latest() const { return asked_; }
-  /// Whether the exchange, or one that was asked for later, has succeeded; none while it is open.
+  /// Returns nothing while the exchange for this ticket is still to be done. Afterwards returns true when
+  /// that exchange or a later one has succeeded, else false.
   [[nodiscard]] std::optional<bool> Result(Ticket ticket) const {
     if (answered_ < ticket) return std::nullopt;
     return succeeded_ >= ticket;
   }
 
-  // Cycle thread.
+  // These functions are for the thread that does the exchange, which mostly is the cycle.
+  /// Returns true while an exchange is asked for and not done yet.
   [[nodiscard]] bool IsOpen() const { return answered_ < asked_; }
-  /// `ticket`: what Latest() was before the exchange began.
-  void Answer(Ticket ticket, bool done) {
-    if (done) succeeded_ = ticket;
+  /// Ends all requests up to `ticket`. That has to be the value of Latest() from before the exchange began,
+  /// because a request that has come since then needs another exchange.
+  void Answer(Ticket ticket, bool hasSucceeded) {
+    // `answered_` is changed last, because Result then looks at `succeeded_`.
+    if (hasSucceeded) succeeded_ = ticket;
     answered_ = ticket;
   }
 
  private:
+  /// The newest request, the newest one whose exchange is over, and the newest one whose exchange has
+  /// succeeded.
   std::atomic<Ticket> asked_ = 0, answered_ = 0, succeeded_ = 0;
 };

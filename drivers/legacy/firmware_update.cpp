@@ -14,14 +14,17 @@
 
 namespace {
 
-constexpr int toolKilled = -1;
+constexpr int toolKilled = -1;  ///< stands for the exit code of a tool that has not ended by itself
 
-/// What is wrong with the records; null when nothing is.
+/// Returns what is wrong with the S-records in `text`; null when nothing is wrong. A record begins with 'S'
+/// and a digit for its type. Then come a byte that counts the others, the others themselves, and the end of
+/// the line.
 [[nodiscard]] const char* FaultOf(std::string_view text) {
   constexpr const char* invalid = "Invalid format";
   constexpr std::size_t lineEnd = 2;
   for (;;) {
     if (text.size() < 2 || text[0] != 'S') return invalid;
+    // The types 7, 8 and 9 end the file. What follows is not read.
     const bool isLast = static_cast<unsigned char>(text[1]) >= '7';
     text.remove_prefix(2);
 
@@ -33,7 +36,8 @@ constexpr int toolKilled = -1;
       if (!byte) return invalid;
       sum += *byte;
     }
-    // The last byte is the complement of the others' sum.
+    // The last byte is the checksum. It is the complement of the others' sum, so all bytes together give
+    // 0xFF.
     if ((sum & 0xFF) != 0xFF) return "Wrong checksum";
 
     if (isLast) return nullptr;
@@ -41,6 +45,8 @@ constexpr int toolKilled = -1;
   }
 }
 
+/// Tells the operator that the update has succeeded, or logs why it has failed. `code` is the tool's exit
+/// code.
 void ShowOutcome(const FieldDriver& driver, int code) {
   if (code == 0) {
     TWFauto_SetProgressText("Update done: reconnecting...");
@@ -74,6 +80,7 @@ int LEGACY_FlashUnit(const FieldDriver& driver, std::string_view progressText, i
   arguments.push_back("-node=" + std::to_string(node));
   arguments.push_back(plat::host_path(path));
 
+  // The tool writes one character for each percent that is done.
   int percent = 0;
   plat::RunOptions options;
   options.output = [&](char) {
@@ -88,7 +95,7 @@ int LEGACY_FlashUnit(const FieldDriver& driver, std::string_view progressText, i
   }
   const int code = result.outcome == exited ? static_cast<int>(result.exit_code) : toolKilled;
   ShowOutcome(driver, code);
-  TheBus.stopRequest.wait(unitStartMs);
+  TheBus.stopRequest.wait(unitStartMs);  // shorter when the program is about to end
   return code;
 }
 
@@ -97,9 +104,12 @@ int LEGACY_UpdateUnit(const FieldDriver& driver, std::string_view progressText, 
   constexpr int runs = 3;
   if (!LEGACY_CheckSrecFile(driver, path)) return initFirmwareInvalid;
   for (int run = 0; run < runs; ++run) {
-    const int code = LEGACY_FlashUnit(driver, progressText, node, path, run == 0, tool);
+    // After the first run the unit is still in its boot loader.
+    const bool needsReset = run == 0;
+    const int code = LEGACY_FlashUnit(driver, progressText, node, path, needsReset, tool);
     if (code == 0) return initRestartBus;
-    if (code < static_cast<int>(FlashResult::receiveTimeout)) break;
+    const bool hasTransferFailed = code >= static_cast<int>(FlashResult::receiveTimeout);
+    if (!hasTransferFailed) break;
   }
   return initUpgradeFailed;
 }

@@ -11,9 +11,10 @@
 
 namespace {
 
-constexpr BlockField errorCodeField{24, 2};
+constexpr BlockField errorCodeField{24, 2};  // lies in the status
+// Some of the unit's error codes.
 constexpr int emergency = 30;
-constexpr int pressureOrLevel = 3;
+constexpr int pressureOrLevel = 3;  // means either, depending on the machine's model
 
 constexpr TWFerrorRow errorRows[] = {
     {2, "<Ink Supply unit>|MISOMOSI failure", errorContinueButton},
@@ -25,10 +26,11 @@ constexpr TWFerrorRow errorRows[] = {
     {74, "UV Lamps|Carriage halted with lamps ON", errorContinueButton},
 };
 
-/// Codes in a row that are raised as the first of them, with their number from 1 as the second sub-code.
+/// Neighbouring codes for the same error of several tanks or boards, or of several phases. They are raised as
+/// the first code, with their number in the run as the second sub-code. Numbers begin with 1.
 struct ErrorRun {
   int first, count;
-  std::string_view text;  ///< "{}" stands for the number
+  std::string_view text;  ///< "{}" and "$2" stand for the number
 };
 constexpr ErrorRun errorRuns[] = {
     {31, inkChannelLimit, "<InkSupply unit>|<Secondary tank> $2|<max level reached>"},
@@ -37,6 +39,8 @@ constexpr ErrorRun errorRuns[] = {
     {68, 4, "<Ink Supply unit>|CAN aux reinit phase {} failed"},
 };
 
+/// The models whose unit reports a failure of the air pressure or of the Venturi as `pressureOrLevel`. On the
+/// other models this code means that a main tank is too full.
 constexpr ModelSet withVenturi = models::legacyFamily - ModelSet{MachineModel::VXK, MachineModel::VXK2};
 
 }  // namespace
@@ -48,7 +52,7 @@ void LEGACY_RegisterInkSupplyErrors(Legacy_InkSupply_PLC& unit) {
                                            : "<Ink Supply unit>|<Primary tank max level reached>",
                       errorContinueButton);
   unit.RegisterError2(errorDriver, legacyHandshakeError, handshakeResetError,
-                      "<Ink Supply unit>|Acknowledge timeout|Reset Error bit", 128);
+                      "<Ink Supply unit>|Acknowledge timeout|Reset Error bit", errorRestartProgramButton);
   for (const auto& [first, count, text] : errorRuns) {
     for (int number = 1; number <= count; ++number) {
       unit.RegisterError2(errorDriver, first, number, fmt::format(fmt::runtime(text), number),
@@ -57,6 +61,8 @@ void LEGACY_RegisterInkSupplyErrors(Legacy_InkSupply_PLC& unit) {
   }
 }
 
+/// The reset of an error begins once the unit has told the error's code, or was asked for it in vain three
+/// times.
 void Legacy_InkSupply_PLC::HandleUnitError() {
   if (!HasErrorFlag()) {
     isErrorRaised_ = false;
@@ -72,11 +78,13 @@ bool Legacy_InkSupply_PLC::RaiseUnitError() {
   constexpr int mostReads = 3;
   const auto status = ReadUnitStatus();
   if (!status && ++failedStatusReads_ < mostReads) {
+    // The next cycle tries again, so the bus error of this attempt is not reported.
     TheBus.DropError(accSdoReadFailed, device->node);
     return false;
   }
   failedStatusReads_ = 0;
   if (!status) {
+    // The operator is told of the failed reading in place of the unit's error.
     LEGACY_ReportPendingError();
     return true;
   }
@@ -86,7 +94,7 @@ bool Legacy_InkSupply_PLC::RaiseUnitError() {
       errorRuns, [&](const ErrorRun& row) { return code >= row.first && code < row.first + row.count; });
   if (run != std::end(errorRuns)) {
     SetError(errorDriver, run->first, code - run->first + 1);
-  } else if (code != emergency) {
+  } else if (code != emergency) {  // the panel answers an emergency by itself
     SetError(errorDriver, code);
   }
   return true;

@@ -10,14 +10,17 @@ namespace {
 
 constexpr int inks = inkChannelLimit;
 
-// The received image. Of a run, the bit or byte of ink 1: the others count down from it.
+// The process data that the unit sends. Where there is a bit or byte for each ink, the number is that of ink
+// 1, and the other inks count down from it.
 constexpr int mainTankLowBit = 24, secondaryTankLowBit = 55, secondaryTankMaxBit = 63;
 constexpr int negativePressureByte = 15, temperatureByte = 16, humidityByte = 17;
 
-// The sent image.
-constexpr int leftLampBit = 13, rightLampBit = 14, mainTankPresentBit = 24;
+// The process data that the unit gets, counted in the same way.
+constexpr int resetEncoderBit = 12, leftLampBit = 13, rightLampBit = 14, wiperWaterBit = 15;
+constexpr int mainTankPresentBit = 24, printingBit = 25, saveConfigurationBit = 27, recirculationBit = 79;
 constexpr int loadingByte = 10;
-/// A byte with a bit for each ink: ink 1 in bit 7, also where the names of the bits run the other way.
+/// A byte that the unit gets with a bit for each ink. Ink 1 has bit 7. In the bytes 10 and 11 the monitors
+/// name the bits the other way round, so that ink 1 shows under the name of ink 8.
 struct InkByte {
   int number;
   const PlotterWords::PerInk<TWFflag>& flags;
@@ -79,15 +82,16 @@ constexpr io::Row ioRows[] = {
 };
 // clang-format on
 
-// The status.
+// The status object.
 constexpr BlockField kindCodeField{23, 1};
+/// A kind of ink supply.
 struct HardwareKind {
-  int code;  ///< of the unit
-  std::uint8_t kind;
+  int code;           ///< the unit's number for this kind
+  std::uint8_t kind;  ///< the machine's number for it, `Plotter.inkSupply.hardwareKind`
 };
 constexpr HardwareKind hardwareKinds[] = {{0, 6}, {4, 5}, {5, 4}, {6, 3}, {9, 2}, {10, 1}};
 
-// The parameters.
+// The parameter block.
 constexpr ParameterBlock::Kind blockKind{.name = "TransmitInkSupplyParameters",
                                          .pattern = "444444222222222222222222211111111111111111111111111",
                                          .retryMs = 50};
@@ -95,22 +99,25 @@ constexpr BlockField leftLampStart{8, 4}, leftLampEnd{12, 4}, rightLampStart{16,
 constexpr BlockField lampPower{60, 2};
 constexpr int fullLampPower = 4095;
 constexpr BlockField setPoints{62, inks};
-/// Only the unit knows what these mean.
+/// The unit gets these values with every block. What they mean is only known to the unit.
 constexpr ParameterBlock::Value fixedWord{{58, 2}, 1600}, fixedByte{{85, 1}, 1};
 
-/// A byte for each ink, the lowest for ink 1.
+/// Returns the set points for the meniscus of all inks as one value, with a byte for each ink. The lowest
+/// byte is that of ink 1.
 [[nodiscard]] ParameterBlock::Value SetPoints() {
   std::uint64_t bytes = 0;
   for (int k = 0; k < inks; ++k) bytes |= std::uint64_t{Plotter.inkUnit.meniscusSetPoint[k]} << 8 * k;
   return {setPoints, static_cast<std::int64_t>(bytes)};
 }
 
+/// Returns the flags as one byte, with ink 1 in bit 7.
 [[nodiscard]] int Packed(const PlotterWords::PerInk<TWFflag>& flags) {
   int byte = 0;
   for (const TWFflag& flag : flags) byte = byte << 1 | (flag != 0);
   return byte;
 }
 
+/// Returns the nearest whole number. For values from 0 on.
 [[nodiscard]] int Rounded(double value) {
   return plat::clamp_to_integer<int>(value + 0.5);
 }
@@ -161,9 +168,11 @@ bool Legacy_InkSupply_PLC::TransmitInkSupplyParameters() {
 
 void Legacy_InkSupply_PLC::Process() {
   static constexpr Wire outputs[] = {
-      {12, Plotter.inkUnit.resetEncoder},         {15, Plotter.waterPump},
-      {25, Plotter.inkSupply.printing},           {27, Plotter.inkUnit.startupSignal},  // "Save config."
-      {79, Plotter.inkSupply.recirculationPulse},
+      {resetEncoderBit, Plotter.inkUnit.resetEncoder},
+      {wiperWaterBit, Plotter.waterPump},
+      {printingBit, Plotter.inkSupply.printing},
+      {saveConfigurationBit, Plotter.inkUnit.startupSignal},
+      {recirculationBit, Plotter.inkSupply.recirculationPulse},
   };
   Plotter.inkSupply.ready = 1;
   ReadTanks();
@@ -179,6 +188,8 @@ void Legacy_InkSupply_PLC::ReadTanks() {
   auto& supply = Plotter.inkSupply;
   const bool sharesTanks = supply.numberOfTanks != 0;
   for (int k = 0; k < inks; ++k) {
+    // Where two inks share a main tank, the first shares it with the last, the second with the last but one,
+    // and so on.
     const int tank = sharesTanks ? std::min(k, inks - 1 - k) : k;
     // The sensor's bit is set while the tank is filled.
     const bool isOnReserve = !In(mainTankLowBit - tank);
@@ -187,25 +198,28 @@ void Legacy_InkSupply_PLC::ReadTanks() {
       supply.mainTankEmpty[k] = 0;
       LEGACY_TimerReset(slotMainTank + k);
     } else if (LEGACY_TimerElapsed(supply.mainTankEmptyDelay, slotMainTank + k)) {
+      // The tank has been on reserve for so long that it counts as empty.
       supply.mainTankEmpty[k] = 1;
     }
 
-    supply.pumpActive[k] = In(2 * k);  // against the order of the bits' names
+    supply.pumpActive[k] = In(2 * k);  // ink 1 has the first bit, which is called "Ink 8 loading"
     supply.levelLow[k] = In(secondaryTankLowBit - k);
     supply.levelFull[k] = In(secondaryTankMaxBit - k);
   }
 }
 
 void Legacy_InkSupply_PLC::ReadSensors() {
+  // The highest value of a byte stands for 110 % of the sensor's range.
   constexpr double fullScale = 255;
-  constexpr int rangePercent = 110;  // the sensors reach beyond their nominal range
+  constexpr int rangePercent = 110;
   const int temperature = LEGACY_DevInByte(*device, temperatureByte) * rangePercent / 100;
-  const double range = Parm("InkSupply.TempSensorRangeMax").GetDouble();
+  const double range = Parm("InkSupply.TempSensorRangeMax").GetDouble();  // °C
   Plotter.carriage.temperature.SetValue(Rounded(temperature * range / fullScale));
   Plotter.carriage.humidity.SetValue(
       Rounded(LEGACY_DevInByte(*device, humidityByte) * rangePercent / fullScale));
 
   for (int k = 0; k < inks; ++k) {
+    // The byte has a sign, which is the opposite of that in the machine's word.
     const auto pressure = static_cast<std::int8_t>(LEGACY_DevInByte(*device, negativePressureByte - k));
     Plotter.inkUnit.negativePressure[k] = static_cast<float>(-pressure);
   }
@@ -221,5 +235,6 @@ void Legacy_InkSupply_PLC::WriteLamps() {
 void Legacy_InkSupply_PLC::WriteValves() {
   for (int k = 0; k < inks; ++k) Out(mainTankPresentBit - k, Plotter.inkUnit.mainTankPresent[k] != 0);
   for (const auto& [number, flags] : inkBytes) LEGACY_DevOutByte(*device, number, Packed(flags));
+  // In this byte the unit gets 1 for each ink that it may load.
   LEGACY_DevOutByte(*device, loadingByte, ~Packed(Plotter.inkSupply.channelDisabled));
 }

@@ -6,17 +6,17 @@
 #include "drivers/legacy/legacy_unit.h"
 #include "frameworklib/automation/control/state_list.h"
 
-/// The ink-supply unit of the legacy machines: tanks, valves and pumps of eight inks, and the two UV lamps.
-/// A machine has one.
+/// The driver of the ink unit of the legacy machines. This unit runs the tanks, valves and pumps of eight
+/// inks, and the two UV lamps. A machine has one ink unit.
 class Legacy_InkSupply_PLC : public LegacyUnit {
  public:
-  /// `kind`: "InkSupply" or "InkSupply3".
+  /// Makes the driver. `kind` is "InkSupply" or "InkSupply3", which have different firmware.
   static std::shared_ptr<Legacy_InkSupply_PLC> Create(std::string_view kind, std::string_view name, int id,
                                                       std::string_view address);
   Legacy_InkSupply_PLC(std::string_view kind, std::string_view name, int id, std::string_view address);
 
-  /// Has the cycle send the meniscus set points and the lamps' power and positions if the unit lacks them.
-  /// False when they have not arrived within 1 s.
+  /// Has the cycle send the set points for the meniscus of each ink and the settings of the lamps, if the
+  /// unit does not have them yet. Waits for that, and returns false when they have not arrived within 1 s.
   bool UpdateOutputs() override;
   void Process() override;
 
@@ -27,22 +27,28 @@ class Legacy_InkSupply_PLC : public LegacyUnit {
                                .resetDelay = slotInkResetDelay,
                                .resetAnswer = slotInkResetAnswer};
 
+  /// Notes what kind of ink supply the unit has, and sends the parameters.
   bool SetUp(const UnitStatus& status) override;
+  /// Sends the parameter block, and waits for the unit. Returns false when the block has not arrived.
   bool TransmitInkSupplyParameters();
 
+  // These do one cycle's work each.
   void ReadTanks();
   void ReadSensors();
   void WriteLamps();
   void WriteValves();
+  /// Raises the error that the unit shows, and has it reset.
   void HandleUnitError();
-  /// False while the unit's status is to be asked for again.
+  /// Asks the unit for the code of its error, and raises that. Returns false when the unit has not told it,
+  /// and is to be asked again in the next cycle.
   [[nodiscard]] bool RaiseUnitError();
 
   ParameterBlock parameters_;
-  bool isErrorRaised_ = false;  ///< for the error that the unit shows
-  int failedStatusReads_ = 0;
+  bool isErrorRaised_ = false;  ///< the operator was already told of the error that the unit shows
+  int failedStatusReads_ = 0;   ///< how often the unit was asked in vain for the code of this error
+  /// Shows the monitors the step of the error's reset.
   StateMachine resetState_{"Reset InkSupply", {"IDLE", "ATTESA SET", "ATTESA ACK"}};
 };
 
-/// The texts of its errors; one of them depends on the machine's model.
+/// Registers the texts of the unit's errors. One text depends on the machine's model.
 void LEGACY_RegisterInkSupplyErrors(Legacy_InkSupply_PLC& unit);

@@ -8,17 +8,20 @@
 
 namespace {
 
-constexpr int statusIndex = 0x2510;
+constexpr int statusIndex = 0x2510;  ///< the object that tells the unit's status
 constexpr int objectsEachWay = 4;
-/// No bus reads it.
+/// An option of the node that has no effect, because no bus reads it.
 constexpr std::uint8_t legacyNodeOption = 0x08;
 
+/// Sets the cycle and the CANopen interface as the legacy units need them. When the program disconnects, the
+/// units are left running with their outputs.
 void SetLegacyPace() {
   constexpr int cycleOf5Ms = 1, bitrateOf125k = 1;
-  TheAutomation->overrunThreshold = 100;
+  // The cycle waits for each object that it transfers to or from a unit, which may take far longer than 5 ms.
+  TheAutomation->overrunThreshold = 100;  // ms
   TheAutomation->cyclePeriod = cycleOf5Ms;
   TheBus.ixxatBitrateCode = bitrateOf125k;
-  TheBus.guardTime = 1000;
+  TheBus.guardTime = 1000;  // ms
   TheBus.lifeTimeFactor = 4;
   TheBus.keepNodes = true;
 }
@@ -37,6 +40,7 @@ LegacyUnit::LegacyUnit(const Model& model, std::string_view package, std::string
     device->AddRxPDO();
     device->AddTxPDO();
   }
+  // The timers are the program's, so some may still run from before the machine's last stop.
   for (int slot = 0; slot < legacySlotCount; ++slot) LEGACY_TimerReset(slot);
 }
 
@@ -44,19 +48,20 @@ int LegacyUnit::InitDevice() {
   const auto status = ReadUnitStatus();
   if (!status) return initFailed;
 
-  const int number = status->Get(model_.version);
+  const int installed = status->Get(model_.version);
   const auto install = [this](const std::string& path) {
     return LEGACY_UpdateUnit(*this, model_.updateText, device->node, path);
   };
-  const int result = device->UpgradeFirmware(number, ACC_DEV::Packages::different, install);
+  const int result = device->UpgradeFirmware(installed, ACC_DEV::Packages::different, install);
   if (result != initReady) return result;
 
-  version.set(fmt::format("IOB801 V{}.{:02}", number / 100, number % 100));
+  version.set(fmt::format("IOB801 V{}.{:02}", installed / 100, installed % 100));
   return SetUp(*status) ? initReady : initFailed;
 }
 
 int LegacyUnit::UnitStatus::Get(BlockField field) const {
   std::uint32_t value = 0;
+  // The lowest byte comes first, so the loop begins with the last one.
   for (int i = field.bytes; i-- > 0;) value = value << 8 | bytes[field.offset + i];
   return static_cast<int>(value);
 }
@@ -86,6 +91,8 @@ void LegacyUnit::WriteWires(std::span<const Wire> wires) {
 }
 
 LegacyUnit::Reset LegacyUnit::RunErrorReset(TWFflag& request) {
+  // How long the unit's error stands before the unit is told to reset it, and how long the unit may take for
+  // that.
   constexpr int delayMs = 1600, answerMs = 1000;
   if (reset_ == Reset::idle && request != 0) reset_ = Reset::waitToSet;
 

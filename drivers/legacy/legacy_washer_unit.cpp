@@ -4,6 +4,7 @@
 
 namespace {
 
+/// How long the washer takes to come up, and to go down.
 constexpr int raiseMs = 3500, lowerMs = 5500;
 
 }  // namespace
@@ -16,7 +17,8 @@ Legacy_WasherUnit::Legacy_WasherUnit(std::string_view name, int id) : FieldDrive
 
 bool Legacy_WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                              std::int32_t dec, std::int32_t extra) {
-  // Not for a move down: that waits for the end of a move up, which a stop has to end all the same.
+  // A move down waits until a move up that is under way has ended. A stop still has to end that move up, so
+  // its mandate stays.
   if (target != 0) raiseMandate_.set(TWFmandate::Current());
   return FieldDriver::Move(axis, mode, target, speed, acc, dec, extra);
 }
@@ -27,6 +29,7 @@ void Legacy_WasherUnit::Process() {
     case State::idle:
       return Begin();
     case State::wait:
+      // After a stop whoever waits for the washer to come up is let go with a failure.
       if (raises && !raiseMandate_.get().Holds()) Abandon(0);
       if (raises && !IsMoving(0)) return TurnBack();
       if (state_.HasLasted(raises ? raiseMs : lowerMs)) state_.Go(State::done);
@@ -38,8 +41,8 @@ void Legacy_WasherUnit::Process() {
   }
 }
 
-/// A stop, or a caller who has waited in vain, has ended the washer's way up. It may have come far, so it
-/// gets the whole time to sink.
+/// Called when a stop, or a caller who has waited in vain, has ended the request to raise the washer. The
+/// washer may have come far, so it gets the whole time to go down.
 void Legacy_WasherUnit::TurnBack() {
   Plotter.motionUnit.raiseWasher = 0;
   request_.target = 0;
@@ -51,8 +54,10 @@ void Legacy_WasherUnit::Begin() {
   if (!next) return;
   if (next->motion != TWFmotion::move) return Refuse(0, *next);
   const bool raises = next->target != 0;
-  if (raises && !raiseMandate_.get().Holds()) return Abandon(0);  // a stop came while it waited for its turn
+  // A stop may have come while the request waited for its turn.
+  if (raises && !raiseMandate_.get().Holds()) return Abandon(0);
   request_ = *next;
   Plotter.motionUnit.raiseWasher = raises;
-  state_.Go(Plotter.washer.WasherUpInput == raises ? State::done : State::wait);
+  const bool isThere = Plotter.washer.WasherUpInput == raises;
+  state_.Go(isThere ? State::done : State::wait);
 }

@@ -13,39 +13,85 @@ using enum TWFmotion;
 
 namespace {
 
-// clang-format off
-constexpr MotionSequence::Layout
-    xMove{"Motion::X Move", axisX, move, status::xMoving, command::xAbsoluteMove, command::xRelativeMove,
-          errorMoveNotStarted, errorMoveTimeout},
-    xHome{"Motion::X Home", axisX, home, status::executing, command::xHome, command::none,
-          errorHomeNotStarted, errorHomeTimeout},
-    xJog{"Motion::X Jog", axisX, jog, status::xJogging, command::xJogForward, command::xJogReverse,
-         errorJogNotStarted, errorJogTimeout},
-    yMove{"Motion::Y Move", axisY, move, status::yMoving, command::yAbsoluteMove, command::yRelativeMove,
-          errorMoveNotStarted, errorMoveTimeout},
-    yJog{"Motion::Y Jog", axisY, jog, status::yJogging, command::yJogForward, command::yJogReverse,
-         errorJogNotStarted, errorJogTimeout},
-    zMove{"Motion::Z Move", axisZ, move, status::zMoving, command::zAbsoluteMove, command::none,
-          errorMoveNotStarted, errorMoveTimeout},
-    zHome{"Motion::Z Home", axisZ, home, status::zHoming, command::zHome, command::none,
-          errorHomeNotStarted, errorHomeTimeout},
-    zJog{"Motion::Z Jog", axisZ, jog, status::zJogging, command::zJogForward, command::zJogReverse,
-         errorJogTimeout, errorJogTimeout};
-// clang-format on
+constexpr MotionSequence::Layout xMove{.title = "Motion::X Move",
+                                       .axis = axisX,
+                                       .motion = move,
+                                       .running = status::xMoving,
+                                       .first = command::xAbsoluteMove,
+                                       .second = command::xRelativeMove,
+                                       .notStarted = errorMoveNotStarted,
+                                       .timedOut = errorMoveTimeout};
+constexpr MotionSequence::Layout xHome{.title = "Motion::X Home",
+                                       .axis = axisX,
+                                       .motion = home,
+                                       .running = status::executing,
+                                       .first = command::xHome,
+                                       .notStarted = errorHomeNotStarted,
+                                       .timedOut = errorHomeTimeout};
+constexpr MotionSequence::Layout xJog{.title = "Motion::X Jog",
+                                      .axis = axisX,
+                                      .motion = jog,
+                                      .running = status::xJogging,
+                                      .first = command::xJogForward,
+                                      .second = command::xJogReverse,
+                                      .notStarted = errorJogNotStarted,
+                                      .timedOut = errorJogTimeout};
+constexpr MotionSequence::Layout yMove{.title = "Motion::Y Move",
+                                       .axis = axisY,
+                                       .motion = move,
+                                       .running = status::yMoving,
+                                       .first = command::yAbsoluteMove,
+                                       .second = command::yRelativeMove,
+                                       .notStarted = errorMoveNotStarted,
+                                       .timedOut = errorMoveTimeout};
+constexpr MotionSequence::Layout yJog{.title = "Motion::Y Jog",
+                                      .axis = axisY,
+                                      .motion = jog,
+                                      .running = status::yJogging,
+                                      .first = command::yJogForward,
+                                      .second = command::yJogReverse,
+                                      .notStarted = errorJogNotStarted,
+                                      .timedOut = errorJogTimeout};
+constexpr MotionSequence::Layout zMove{.title = "Motion::Z Move",
+                                       .axis = axisZ,
+                                       .motion = move,
+                                       .running = status::zMoving,
+                                       .first = command::zAbsoluteMove,
+                                       .notStarted = errorMoveNotStarted,
+                                       .timedOut = errorMoveTimeout};
+constexpr MotionSequence::Layout zHome{.title = "Motion::Z Home",
+                                       .axis = axisZ,
+                                       .motion = home,
+                                       .running = status::zHoming,
+                                       .first = command::zHome,
+                                       .notStarted = errorHomeNotStarted,
+                                       .timedOut = errorHomeTimeout};
+constexpr MotionSequence::Layout zJog{.title = "Motion::Z Jog",
+                                      .axis = axisZ,
+                                      .motion = jog,
+                                      .running = status::zJogging,
+                                      .first = command::zJogForward,
+                                      .second = command::zJogReverse,
+                                      .notStarted = errorJogTimeout,
+                                      .timedOut = errorJogTimeout};
 
 // Moves
 
-/// Some of a move's values go to the unit in parameter block 1, before the command.
+/// A move of any axis. Some of its values, such as the speed, are not in the command. The unit gets them
+/// before, in parameter block 1.
 class Move : public MotionSequence {
  protected:
   Move(const MotionParts& parts, const Layout& layout) : MotionSequence(parts.unit, layout), parts_(parts) {}
 
-  /// False when the unit has them already.
-  [[nodiscard]] bool SendsValues(std::initializer_list<ParameterBlock::Value> values) {
+  /// Stores the values in parameter block 1, which the cycle then sends if the unit does not have them yet.
+  /// Returns true in that case.
+  [[nodiscard]] bool NeedsTransfer(std::initializer_list<ParameterBlock::Value> values) {
     transfer_ = parts_.block1.Update(values);
     return !parts_.block1.Transfers().Result(transfer_).value_or(false);
   }
 
+  /// Does one cycle's work of `setParms`: goes on to the step `next` once the unit has the block, and fails
+  /// when the block could not be sent.
   void WaitForBlock(State next) {
     const std::optional<bool> hasArrived = parts_.block1.Transfers().Result(transfer_);
     if (!hasArrived) return;
@@ -53,27 +99,32 @@ class Move : public MotionSequence {
     Go(next);
   }
 
+  /// Gives the unit the command for a move to a position or by a distance.
   void CommandMove() {
     sinceReading_.Start();
     Command(request_.mode == moveAbsolute, request_.mode == moveRelative);
   }
 
   const MotionParts parts_;
+  /// The transfer of parameter block 1 that brings the unit the values of this move.
   Errand::Ticket transfer_ = 0;
 
  private:
-  bool HasGotOn() override {
-    constexpr int readingPeriodMs = endTimeout / 3, leastCounts = 100;
-    // The unit may tell its positions only when it is asked.
+  bool HasProgressed() override {
+    // The motion unit may update its positions only when the program asks for them. So the program asks well
+    // before `endTimeout` is over, after which a move without progress fails.
+    constexpr int readingPeriodMs = endTimeout / 3;
     if (sinceReading_.Tick(readingPeriodMs)) parts_.encoderRead.Ask();
+
+    constexpr int leastProgress = 100;  // in counts of the axis's encoder
     const std::int32_t position = Words().position;
-    if (std::abs(std::int64_t{position} - lastPosition_) < leastCounts) return false;
+    if (std::abs(std::int64_t{position} - lastPosition_) < leastProgress) return false;
     lastPosition_ = position;
     return true;
   }
 
-  IntervalTimer sinceReading_;
-  std::int32_t lastPosition_ = 0;
+  IntervalTimer sinceReading_;     ///< since the encoders were last asked for, or the move began
+  std::int32_t lastPosition_ = 0;  ///< where the axis was when HasProgressed last returned true
 };
 
 class XMove : public Move {
@@ -85,37 +136,42 @@ class XMove : public Move {
     if (state_.Is(State::init)) return Init();
     if (state_.Is(State::setParms)) return WaitForBlock(State::start);
     if (state_.Is(State::start)) return Start();
-    CommandMove();
+    CommandMove();  // in `start2`
   }
 
   void Init() {
+    constexpr int invalidValue = 1;  // a sub-code of errorAxisParameter
     speed_ = Words().moveSpeed;
-    if (speed_ == 0) return Fail(errorAxisParameter, 1);
-    isDownward_ = request_.target < Plotter.XEncoderPosition;
+    if (speed_ == 0) return Fail(errorAxisParameter, invalidValue);
+    isReverse_ = request_.target < Plotter.XEncoderPosition;
     const int rampUp = Ramp(Words().moveAcc), rampDown = Ramp(Words().moveDec);
     const std::int32_t anticipation = Words().moveExtra;
-    if (!SendsValues({{isDownward_ ? block1::xSpeedDownward : block1::xSpeedUpward, speed_},
-                      {block1::xAcceleration, rampUp},
-                      {block1::xDeceleration, rampDown},
-                      {block1::xAnticipation, anticipation}})) {
+    if (!NeedsTransfer({{isReverse_ ? block1::xReverseSpeed : block1::xForwardSpeed, speed_},
+                        {block1::xAcceleration, rampUp},
+                        {block1::xDeceleration, rampDown},
+                        {block1::xAnticipation, anticipation}})) {
       Go(State::start);
       return Start();
     }
-    unit_.Log(logSteps, "XPos speed=%d,index=%d,ramps=%d;%d,ant=%d", speed_, isDownward_, rampUp, rampDown,
+    unit_.Log(logSteps, "XPos speed=%d,index=%d,ramps=%d;%d,ant=%d", speed_, isReverse_, rampUp, rampDown,
               anticipation);
     Go(State::setParms);
   }
 
+  /// Checks whether the carriage may move, and gives the unit its target. The command follows in the next
+  /// cycle.
   void Start() {
     if (parts_.checksXFault && unit_.In(status::drivesFault)) return Fail(errorDriverFault);
+    // The capping is open when it is down, and has to be open before the carriage moves.
     if (!unit_.In(status::cappingDown)) {
       unit_.Log(logFaults, "X Move rejected due to capping in wrong position");
+      // SetError also stores the error for X, which is axis 0. So the request ends with a failure.
       unit_.SetError(errorCappingNotOpen);
       return End();
     }
-    unit_.Log(logSteps, "XPos pos=%d,speed=%d,index=%d", request_.target, speed_, isDownward_);
+    unit_.Log(logSteps, "XPos pos=%d,speed=%d,index=%d", request_.target, speed_, isReverse_);
     LEGACY_DevOutDword(*unit_.device, command::xTarget, request_.target);
-    unit_.Out(command::xHighSpeed, isDownward_);
+    unit_.Out(command::xUsesReverseSpeed, isReverse_);
     Go(State::start2);
   }
 
@@ -128,12 +184,12 @@ class XMove : public Move {
     if (from == State::waitEnd && to == State::error) unit_.Log(logFaults, "XPos Execution unit error");
     if (from == State::end) {
       unit_.Log(logSteps, "XPos done");
-      parts_.encoderRead.Ask();
+      parts_.encoderRead.Ask();  // the unit may show the new position only when it is asked
     }
   }
 
-  std::int32_t speed_ = 0;
-  bool isDownward_ = false;
+  std::int32_t speed_ = 0;  ///< in levels of the unit
+  bool isReverse_ = false;  ///< the target is below the present position
 };
 
 class YMove : public Move {
@@ -143,13 +199,14 @@ class YMove : public Move {
  private:
   void RunOwnState() override {
     if (state_.Is(State::init)) return Init();
+    // Another thread may have changed the values in the block meanwhile. So `init` checks them again.
     if (state_.Is(State::setParms)) return WaitForBlock(State::init);
     CommandMove();
   }
 
   void Init() {
     const std::int32_t speed = Words().moveSpeed, anticipation = Words().moveExtra;
-    if (SendsValues({{block1::ySpeed, speed}, {block1::yAnticipation, anticipation}})) {
+    if (NeedsTransfer({{block1::ySpeed, speed}, {block1::yAnticipation, anticipation}})) {
       return Go(State::setParms);
     }
     LEGACY_DevOutDword(*unit_.device, command::yTarget, request_.target);
@@ -167,10 +224,11 @@ class YMove : public Move {
     unit_.Log(logFaults, " YPos Execution pos=%d,cur=%d", request_.target, Plotter.YEncoderPosition.load());
   }
 
-  std::int64_t lastStart_ = 0;
+  std::int64_t lastStart_ = 0;  ///< where the last move began, for the log
 };
 
-/// The unit has no relative move of Z, so such a request fails as "not started".
+/// A move of the heads' height. The unit has no relative move of Z, so such a request gets no command and
+/// fails as "not started".
 class ZMove : public Move {
  public:
   explicit ZMove(const MotionParts& parts) : Move(parts, zMove) {}
@@ -183,7 +241,9 @@ class ZMove : public Move {
   }
 
   void Init() {
-    if (!SendsValues({{block1::zTarget, request_.target}})) transfer_ = parts_.block1.Resend();
+    // The command of a Z move does not hold the target, which goes to the unit with block 1. The block is
+    // sent before each move, even if the unit already has this target.
+    if (!NeedsTransfer({{block1::zTarget, request_.target}})) transfer_ = parts_.block1.Resend();
     unit_.Log(logSteps, " ZPosition Execution Posx:%d", request_.target);
     Go(State::setParms);
   }
@@ -203,6 +263,7 @@ class XHome : public MotionSequence {
 
  private:
   void RunOwnState() override { Command(true); }
+  /// Any error that the unit shows, even a warning, ends a homing that has begun.
   bool IsStopped() const override { return state_.Is(State::waitEnd) && unit_.HasErrorFlag(); }
 
   void OnStep(State from, State to) override {
@@ -220,13 +281,15 @@ class ZHome : public MotionSequence {
 
  private:
   void RunOwnState() override { Command(true); }
-  /// The bit "Z Homing" also goes off when the unit breaks the homing off.
+  /// Fails the homing when the unit has halted. The bit "Z Homing" does not tell, because it also goes off
+  /// when the unit breaks the homing off.
   int Result() const override { return IsHalted(unit_) ? errorDriverFault : 0; }
 };
 
 // Jogs
 
-/// Its command bit stays on for as long as it is held.
+/// A jog, whose command bit stays set for as long as the jog is held. Whoever waits for the jog is let go as
+/// soon as the unit gets the command.
 class Jog : public MotionSequence {
  public:
   Jog(LegacyUnit& unit, const Layout& layout) : MotionSequence(unit, layout) {}
@@ -242,12 +305,15 @@ class Jog : public MotionSequence {
     Command(direction_ == directionForward, direction_ == directionReverse);
   }
 
+  /// A jog of X or Y that is released before the unit has begun it ends at once. A jog of Z has to begin
+  /// first.
   void WaitForBegin() override {
     if (!IsOfZ() && !IsHeld()) return Go(State::end);
     if (IsRunning()) return Go(State::waitRelease);
     if (state_.HasLasted(startTimeout)) Fail(layout_.notStarted);
   }
 
+  /// Waits until the jog is released or the unit has ended it. An error also ends a jog of X or Y.
   void WaitForRelease() {
     if (IsHeld() && IsRunning() && (IsOfZ() || !unit_.HasErrorFlag())) return;
     ClearCommands();
@@ -255,7 +321,8 @@ class Jog : public MotionSequence {
     Go(State::waitEnd);
   }
 
-  /// Takes a repeated request over. One for the other direction is the next jog, and ends this one.
+  /// Returns true while the jog is held, and takes over a request that repeats it. A request for the other
+  /// direction is a jog of its own. So this one has to end first, and the function returns false.
   [[nodiscard]] bool IsHeld() {
     TWFrequest latest = request_;
     if (!unit_.TakeOver(layout_.axis, latest) || !latest.on) return latest.on;

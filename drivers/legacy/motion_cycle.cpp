@@ -1,4 +1,5 @@
-// What passes between the motion unit and the machine in every cycle.
+// What the driver of the motion unit does in every cycle: it copies signals between the unit and the
+// machine's words, and carries out what is asked of rolls, beeper and axes.
 
 #include <algorithm>
 #include <tuple>
@@ -16,17 +17,20 @@ using namespace motion_unit;
 
 namespace {
 
+/// The time that the pressure roll takes to come down.
 constexpr int pressureRollLoweringMs = 1500;
 
 }  // namespace
 
 void Legacy_Motion_PLC::Process() {
   ReadInputs();
+  // A unit that is not connected shows no positions, and can't be asked for them.
   if (device->connected) RunEncoderRead();
   ReadButtons();
   RunPressureRoll();
   RunMovingRoll();
-  // The output of the wiper's jog would stay on, and the wiper go on when the unit may move again.
+  // An emergency ends the wiper's jog. Otherwise its output would stay on, and the wiper would go on when the
+  // unit may move again.
   if (Plotter.emergencyHalt != 0) Plotter.wiper.jog = 0;
   wiperCycle_.Run();
   wiperMove_.Run();
@@ -70,10 +74,11 @@ void Legacy_Motion_PLC::ReadInputs() {
       {cappingUpSensor, Plotter.motionUnit.cappingUpSensor},
   };
   ReadWires(inputs);
-  Plotter.carriageHalt = !In(frontDoorOpen);
+  Plotter.carriageHalt = !In(frontDoorOpen);  // the bit is set while the door is closed
   Plotter.fold.abortSensor.SetValue(LEGACY_DevInWord(*device, foldAbortSensor));
   Plotter.fold.pauseSensor.SetValue(LEGACY_DevInWord(*device, foldPauseSensor));
 
+  // The unit has only one bit for the faults of all its drives.
   const bool hasFault = In(drivesFault);
   for (const int axis : {axisX, axisY, axisZ}) {
     axes[axis].fault = hasFault;
@@ -120,12 +125,13 @@ void Legacy_Motion_PLC::WriteOutputs() {
   WriteWires(outputs);
   Out(printing, PrintingON.Value());
   Out(xFaultCheck, x_.checksFault);
-  const int adjustment = adjustJogSpeed_;
-  Out(yJogFaster, adjustment == 1);
-  Out(yJogSlower, adjustment == -1);
+  const int step = jogSpeedStep_;
+  Out(yJogFaster, step == 1);
+  Out(yJogSlower, step == -1);
 }
 
 void Legacy_Motion_PLC::ReadButtons() {
+  // Each key has its bit from the unit, its word, and its number for the panel.
   static constexpr struct {
     Wire wire;
     MachineKey key;
@@ -140,17 +146,23 @@ void Legacy_Motion_PLC::ReadButtons() {
     const auto& [wire, key] = buttons[i];
     const bool wasPressed = wire.word != 0, isPressed = In(wire.bit);
     wire.word = isPressed;
+    // A key gives its command when it is pressed. A key that is already held when the machine starts gives
+    // none.
     if (buttons_[i].Moves(isPressed, false) && !wasPressed) TWFapp::PostPanelUpdate(key, 1);
   }
 }
 
 // Encoders
 
+/// The program asks the unit with the bit `encoderRequest` to read its encoders, and the unit answers with
+/// the bit `encoderReady`. Before the next request the answer has to be gone, otherwise it would be taken for
+/// the next answer.
 void Legacy_Motion_PLC::RunEncoderRead() {
   using enum EncoderState;
-  const auto finish = [&](bool done) {
+  // Ends the reading for all who had asked for it before it began.
+  const auto finish = [&](bool hasSucceeded) {
     Out(command::encoderRequest, false);
-    encoderRead_.Answer(encoderTicket_, done);
+    encoderRead_.Answer(encoderTicket_, hasSucceeded);
   };
 
   switch (encoderState_.Get()) {
@@ -180,6 +192,7 @@ void Legacy_Motion_PLC::RunEncoderRead() {
       finish(In(status::encoderReady));
       return encoderState_.Go(end);
     case end:
+      // The last cycle has taken the request back. In this one the unit gets no new request yet.
       return encoderState_.Go(idle);
   }
 }
@@ -193,46 +206,51 @@ void Legacy_Motion_PLC::CopyEncoders() {
 
 // Rolls and beeper
 
-/// A roll that ought to be down and is not gets its command anew. `lowerRequest` counts the steps of that,
-/// and a stop ends it.
+/// Carries out a request to lower the pressure roll (`lowerRequest`). If the sensor does not see the roll
+/// down, the roll's command is taken back for a moment and then given anew. A stop ends the request. While
+/// there is no request, the roll is kept up or down as it is selected.
 void Legacy_Motion_PLC::RunPressureRoll() {
+  // The values of `lowerRequest`. Others set it to `asked`, and this function counts the steps on.
   enum Step : std::uint8_t { none, asked, released, lowering };
-  constexpr int releasedMs = 250;
+  constexpr int releasedMs = 250;  // how long the command is taken back
   auto& roll = Plotter.introduction;
   emergency_.Write(Plotter.emergencyHalt);
   std::uint8_t step = roll.lowerRequest;
-  // Its caller may have withdrawn the request meanwhile.
+  // Whoever has made the request may withdraw it at any moment. So this changes the step only if nobody else
+  // has.
   const auto go = [&](Step next) { std::ignore = roll.lowerRequest.compare_exchange(step, next); };
-  if (step == asked) pressureRollMandate_ = {};
+  if (step == asked) pressureRollMandate_ = {};  // from now on a stop ends the request
   const bool isStopped = Plotter.emergencyHalt != 0 || !pressureRollMandate_.Holds();
   if (isStopped && step != none) go(none);
-  if (isStopped || step == none || roll.pressureRoll == 0) return FollowPressureRoll();
+  if (isStopped || step == none || roll.pressureRoll == 0) return FollowRollSelection();
 
-  roll.holdUp = 0;
-  const std::int64_t sentForMs = pressureRollTimer_.ElapsedMs();
+  roll.holdUp = 0;  // a roll that a stop has sent back up may come down again
+  const std::int64_t msSinceSent = pressureRollTimer_.ElapsedMs();
   const auto send = [&](bool down, Step next) {
     Out(command::pressureRoll, down);
     pressureRollTimer_.Start();
     go(next);
   };
   if (step == asked) {
-    roll.rollDown != 0 ? go(none) : send(false, released);
-  } else if (step == released && sentForMs >= releasedMs) {
+    const bool isSeenDown = roll.rollDown != 0;
+    isSeenDown ? go(none) : send(false, released);
+  } else if (step == released && msSinceSent >= releasedMs) {
     send(true, lowering);
-  } else if (step == lowering && sentForMs >= pressureRollLoweringMs) {
+  } else if (step == lowering && msSinceSent >= pressureRollLoweringMs) {
     go(none);
   }
 }
 
-/// Sends the roll down while it is selected. A roll that a stop meets on its way, or that an emergency has
-/// raised by cutting its air, goes back up until somebody asks for it anew.
-void Legacy_Motion_PLC::FollowPressureRoll() {
+/// Keeps the pressure roll down while it is selected, and up otherwise. But the roll goes up in two cases,
+/// and stays there until somebody asks for it anew: when a stop comes while the roll is on its way down, and
+/// when an emergency has raised the roll by cutting its air.
+void Legacy_Motion_PLC::FollowRollSelection() {
   auto& roll = Plotter.introduction;
   const bool isSelected = roll.pressureRoll != 0, isSeenDown = roll.rollDown != 0;
-  // Not every machine has the sensor.
+  // Not every machine has the sensor. So the roll also counts as down when it has had the time to get there.
   const bool isDown = isSeenDown || pressureRollTimer_.ElapsedMs() >= pressureRollLoweringMs;
   const bool hasRisen = emergency_.Read() != 0 && wasPressureRollDown_ && !isSeenDown;
-  // A feed may go on under an open cover.
+  // An open cover can end the mandate and leave a feed running. The roll then does not turn back.
   const bool isStopped = Plotter.emergencyHalt != 0 || !(pressureRollMandate_.Holds() || IsJogging(axisY));
   if (!isSelected) {
     roll.holdUp = 0;
@@ -240,21 +258,26 @@ void Legacy_Motion_PLC::FollowPressureRoll() {
     roll.holdUp = 1;
   }
   const bool goesDown = isSelected && roll.holdUp == 0;
+  // Only a stop on the way down concerns the roll. So in all other cycles the roll gets a new mandate.
   if (!goesDown || isDown) pressureRollMandate_ = {};
   wasPressureRollDown_ = goesDown && (wasPressureRollDown_ || isSeenDown);
   Out(command::pressureRoll, goesDown);
-  // The timer tells 0 until it is first started, as when the machine's start sends the roll down.
+  // The timer measures how long the roll has been on its way down, so it begins anew as long as the roll is
+  // up. It stands at 0 until it is first started, as when the machine's start sends the roll down at once.
   if (!goesDown || pressureRollTimer_.ElapsedMs() == 0) pressureRollTimer_.Start();
 }
 
-/// A stop ends only the pendulum, until it is selected or the roll is asked for anew: in the other mode the
-/// roll begins to move only with the belt.
-void Legacy_Motion_PLC::EndPendulumWithStop() {
+/// Ends the pendulum when a stop comes: a moving roll that swings to and fro then stands, and its mode
+/// becomes "off". The roll swings again once this function sees a new `lowerRequest`, or when the operator
+/// selects the mode. A roll that follows the belt is left alone, because it begins to move only with the
+/// belt.
+void Legacy_Motion_PLC::EndPendulumAfterStop() {
   auto& roll = Plotter.introduction;
-  const bool isAskedFor = roll.lowerRequest != 0, isAskedAnew = isAskedFor && !isRollAskedFor_;
-  isRollAskedFor_ = isAskedFor;
+  const bool isAskedFor = roll.lowerRequest != 0, isAskedAnew = isAskedFor && !wasRollAskedFor_;
+  wasRollAskedFor_ = isAskedFor;
   if (roll.mode != rollOff) hasStopEndedPendulum_ = false;
   if (hasStopEndedPendulum_ && isAskedAnew) roll.mode = rollPendulum;
+  // Selecting the pendulum and asking for the roll both bring a new mandate. Only a later stop ends that.
   if (roll.mode != rollPendulum || isAskedAnew) {
     pendulumMandate_ = {};
   } else if (!pendulumMandate_.Holds()) {
@@ -264,12 +287,13 @@ void Legacy_Motion_PLC::EndPendulumWithStop() {
 }
 
 void Legacy_Motion_PLC::RunMovingRoll() {
-  constexpr int homePulseMs = 1100;
-  EndPendulumWithStop();
+  constexpr int homePulseMs = 1100;  // how long the unit is told to home the roll
+  EndPendulumAfterStop();
   const int mode = Plotter.introduction.mode;
   const bool hasModes = !ModelIs(models::withPlainMovingRoll);
+  // A roll without modes is on for as long as the machine's options say that there is such a roll.
   Out(command::pressureRollMove, hasModes ? mode != 0 : Parm("Options.EnableMovingRoll").IsOn());
-  Out(command::pressureRollForward, mode == rollPendulum);
+  Out(command::pressureRollPendulum, mode == rollPendulum);
   Out(command::pressureRollHeater, Parm("Status.PressureRollTemperatureSetpoint").IsOn());
 
   TWFflag& homeRequest = Plotter.motionUnit.sHomeRequest;
@@ -294,6 +318,7 @@ void Legacy_Motion_PLC::RunAxis(int axis) {
   if (sequence == nullptr) {
     const auto request = NextRequest(axis);
     if (!request) return;
+    // Each sequence carries out one kind of motion of one axis.
     const auto serves = [&](const auto& candidate) { return candidate->Serves(axis, request->motion); };
     const auto found = std::ranges::find_if(sequences_, serves);
     if (found == sequences_.end()) return Refuse(axis, *request);

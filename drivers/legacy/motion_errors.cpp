@@ -10,20 +10,24 @@ using namespace motion_unit;
 
 namespace {
 
-// The unit's code for an error of an axis is the error's number plus 100 for X, 200 for Y and so on.
+// The unit tells its last error by one code. For an error of an axis that is the error's number plus 100 for
+// X, 200 for Y and so on.
 constexpr int codesPerAxis = 100;
 
-/// The link between the unit's processors. Its codes follow those of the axes.
+/// The sub-code of a failure of the link between the unit's processors, and the number behind which the
+/// unit's codes for such failures begin.
 constexpr int linkFailure = 2, linkCodes = 500;
 
+/// The unit's codes that are not raised as errors. 30 is the emergency, which the panel answers by itself.
 constexpr int unraisedCodes[] = {30, 111, 112, 117, 118, 211, 212, 311, 312, 317, 318, 417, 418};
-/// The code for an axis that is not homed, by axis.
+/// The unit's codes for X, Y, Z and S when the axis is not homed.
 constexpr int notHomedCodes[] = {3, 4, 22, 59};
 
-/// The errors of X, Y and Z that other drivers have too.
+/// An error of X, Y or Z that is raised in the same way as by other drivers: with an error code of its own in
+/// place of errorDriver.
 struct AxisError {
-  static constexpr int unitsCode = -1;
-  int number;
+  static constexpr int unitsCode = -1;  ///< stands for the unit's code in a sub-code
+  int number;                           ///< the error's number within the codes of its axis
   TWFdriverError code;
   int sub1 = 0, sub2 = 0;
 };
@@ -35,8 +39,10 @@ constexpr AxisError axisErrors[] = {
     {15, errorDriverFault, AxisError::unitsCode},
 };
 
+/// The text for all errors that have none of their own. "$e" stands for the error's numbers.
 constexpr std::string_view generalText = "<Motion unit>|<Error> $e";
 
+/// The errors of the unit as a whole, by the unit's codes.
 constexpr TWFerrorRow errorRows[] = {
     {2, "<Motion unit>|<MISOMOSI failure>", errorContinueButton},
     {3, "<Motion unit>|<X homing not executed>", errorNeedsRestart | errorContinueButton},
@@ -106,7 +112,7 @@ constexpr TWFerrorRow errorRows[] = {
     {92, "<Motion unit>|<Wiper sensors mismatch>", 0},
 };
 
-/// By their second sub-code.
+/// The errors of the unit's handshakes (LegacyHandshake).
 constexpr TWFerrorRow handshakeRows[] = {
     {handshakeResetError, "<Motion unit>|<Acknowledge timeout>|<Reset Error bit>", errorRestartProgramButton},
     {handshakeEncoderNotReady, "<Motion unit>|<Acknowledge timeout>|<Encoder not ready>",
@@ -115,7 +121,7 @@ constexpr TWFerrorRow handshakeRows[] = {
      errorRestartProgramButton},
 };
 
-/// By their number, for each of X, Y, Z and S.
+/// Errors that each of X, Y, Z and S has, by their numbers within the codes of the axis.
 constexpr TWFerrorRow eachAxisRows[] = {
     {3, "<Motion unit>|$a S ramp failure"},
     {4, "<Motion unit>|$a L ramp failure"},
@@ -124,7 +130,8 @@ constexpr TWFerrorRow eachAxisRows[] = {
     {10, "<Motion unit>|$a <encoder failure>"},
 };
 
-/// An error that is raised for an axis finds only the texts that were registered for one.
+/// A text for an error of any axis. An error that is raised for an axis finds only texts that were registered
+/// for axes. So some texts of the unit are here too.
 struct AxisText {
   TWFdriverError code;
   TWFerrorRow row;
@@ -163,8 +170,11 @@ void LEGACY_RegisterMotionErrors(Legacy_Motion_PLC& unit) {
 void Legacy_Motion_PLC::HandleUnitError() {
   const bool hasError = HasErrorFlag();
   if (hasError) {
+    // Even a mere warning ends the jogs of X and Y. They have to be requested anew when it is gone.
     for (const int axis : {axisX, axisY}) Withdraw(axis, CurrentRequest(axis, TWFmotion::jog).ticket);
-    Plotter.motionUnit.errorResetRequest = 1;  // before the error is raised: whoever hears of that may look
+    // The reset is requested before the error is raised, because whoever hears of the error may look at the
+    // request.
+    Plotter.motionUnit.errorResetRequest = 1;
     if (!isErrorRaised_) RaiseUnitError(LEGACY_DevInWord(*device, status::lastError));
   }
   isErrorRaised_ = hasError;
@@ -172,17 +182,18 @@ void Legacy_Motion_PLC::HandleUnitError() {
 }
 
 void Legacy_Motion_PLC::RaiseUnitError(int code) {
-  const int axis = code / codesPerAxis - 1;
+  const int axis = code / codesPerAxis - 1;  // below X for a code of the unit as a whole
   const auto notHomed = std::ranges::find(notHomedCodes, code);
   const auto common = std::ranges::find(axisErrors, code % codesPerAxis, &AxisError::number);
-  const auto orCode = [code](int subCode) { return subCode == AxisError::unitsCode ? code : subCode; };
+  const auto subCode = [code](int given) { return given == AxisError::unitsCode ? code : given; };
+  const bool isLinkFailure = code > linkCodes && code < linkCodes + codesPerAxis;
 
   if (std::ranges::count(unraisedCodes, code) != 0) return;
   if (notHomed != std::end(notHomedCodes)) {
     SetAxisError(static_cast<int>(notHomed - notHomedCodes), errorHomeNotExecuted, code);
   } else if (axis >= axisX && axis <= axisZ && common != std::end(axisErrors)) {
-    SetAxisError(axis, common->code, orCode(common->sub1), orCode(common->sub2));
-  } else if (code > linkCodes && code < linkCodes + codesPerAxis) {
+    SetAxisError(axis, common->code, subCode(common->sub1), subCode(common->sub2));
+  } else if (isLinkFailure) {
     SetError(errorDriver, linkFailure, code - linkCodes);
   } else if (axis >= axisX && axis <= axisWiper) {
     SetAxisError(axis, errorDriver, code);

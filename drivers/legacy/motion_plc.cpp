@@ -14,6 +14,7 @@ using namespace motion_unit;
 
 namespace {
 
+/// The two parameter blocks. The unit tells them apart by their last byte.
 constexpr ParameterBlock::Kind firstBlock{
     .name = "TransmitUnitParameters(1)",
     .pattern = "22111144444444222222222222222222111111111111111111111111",
@@ -21,27 +22,28 @@ constexpr ParameterBlock::Kind firstBlock{
 constexpr ParameterBlock::Kind secondBlock{.name = "TransmitUnitParameters(2)",
                                            .pattern = "4444444444222222222222222222111111111111111111111111",
                                            .retryMs = 0};
-constexpr BlockField measuredXSpeed{4, 4};  // in the status
+constexpr BlockField measuredXSpeed{4, 4};  // lies in the status
 
 [[nodiscard]] bool IsMotion3(std::string_view kind) {
   return kind.find("Motion3") != kind.npos;
 }
 
-/// The water flow as the unit takes it, in steps of 10 %. The low half of the byte counts the steps up to
-/// 50 %, at least one, and the high half the steps above.
+/// Returns the washer's water flow in the form that the unit takes, which counts steps of 10 %. The low half
+/// of the byte has the steps up to 50 %, but at least one. The high half has the steps above 50 %.
 [[nodiscard]] int WaterFlowSteps(int percent) {
-  constexpr int steps = 5;
-  return std::clamp((percent - 50) / 10, 0, steps) << 4 | std::clamp(percent / 10, 1, steps);
+  constexpr int mostSteps = 5;
+  return std::clamp((percent - 50) / 10, 0, mostSteps) << 4 | std::clamp(percent / 10, 1, mostSteps);
 }
 
-/// The way of a ramp of X up to level `last`, in encoder counts. Each level from `first` on adds
-/// level * `scale` / 512 to it, and a level below `lowest` as much as `lowest`.
+/// Returns how far the carriage moves, in encoder counts, while its speed rises to level `last`. Each level
+/// from `first` on adds its number times `scale` / 512. A level below `lowest` adds as much as `lowest`.
+/// Levels above 511 add nothing, unless they are below `lowest`.
 [[nodiscard]] std::int32_t RampDistance(int last, int scale, int lowest, int first) {
   constexpr int levels = 512;
-  const float unit = static_cast<float>(scale) / levels;
+  const float countsPerLevel = static_cast<float>(scale) / levels;
   float sum = 0;
   for (int level = std::max(first, 0); level <= last && level < std::max(lowest, levels); ++level) {
-    sum += static_cast<float>(std::max(level, lowest)) * unit;
+    sum += static_cast<float>(std::max(level, lowest)) * countsPerLevel;
   }
   return plat::clamp_to_integer<std::int32_t>(sum);
 }
@@ -58,7 +60,7 @@ Legacy_Motion_PLC::Legacy_Motion_PLC(std::string_view kind, std::string_view nam
     : LegacyUnit(model, IsMotion3(kind) ? "Motion3step2" : "Motion1step2", name, id, address),
       block1_(*this, firstBlock),
       sequences_(MakeMotionSequences({*this, block1_, encoderRead_, x_.checksFault})) {
-  if (IsMotion3(kind)) block2_.emplace(*this, secondBlock);
+  if (IsMotion3(kind)) rollBlock_.emplace(*this, secondBlock);
   UseAxis(axisX, "X");
   UseAxis(axisY, "Y");
   UseAxis(axisZ, "Z");
@@ -66,9 +68,11 @@ Legacy_Motion_PLC::Legacy_Motion_PLC(std::string_view kind, std::string_view nam
   axes[axisWiper].name = "Wiper";
   DescribeIo(IoRows());
 
+  // In an emergency the pressure roll rises. This is how long the sensor may take to show that.
   constexpr int longestRiseMs = 4000;
   emergency_.SetOffDelay(longestRiseMs);
-  // What was asked before the machine's last stop is not done now.
+  // Requests from before the machine's last stop are dropped, because nobody expects them to be carried out
+  // any more.
   Plotter.motionUnit.errorResetRequest = 0;
   Plotter.motionUnit.sHomeRequest = 0;
   Plotter.introduction.lowerRequest = 0;
@@ -76,10 +80,11 @@ Legacy_Motion_PLC::Legacy_Motion_PLC(std::string_view kind, std::string_view nam
 
 bool Legacy_Motion_PLC::SetUp(const UnitStatus& /*status*/) {
   UpdateBlock1();
-  if (block2_) UpdateBlock2();
-  return block1_.Send() && (!block2_ || block2_->Send());
+  if (rollBlock_) UpdateRollBlock();
+  return block1_.Send() && (!rollBlock_ || rollBlock_->Send());
 }
 
+/// Ends the jogs, a homing of Z, the beeper and the wiper's requests, and stops a unit that still moves.
 void Legacy_Motion_PLC::Unload() {
   using namespace command;
   if (isUnloaded_.exchange(true)) return;
@@ -89,12 +94,13 @@ void Legacy_Motion_PLC::Unload() {
   }
   wiperCycle_.Abandon();
   wiperMove_.Abandon();
-  // A bus error has ended the cycle, and the unit does not notice.
+  // The cycle may have ended by a bus error. The unit does not notice that, and would go on with what it
+  // moves. It stops when it loses its master.
   if (Moves()) device->EnterPreOperational();
   Log(logSteps, "Unload");
 }
 
-// Keys
+// Settings and questions
 
 Legacy_Motion_PLC::AxisSettings& Legacy_Motion_PLC::SettingsOf(int axis) {
   return axis == axisX ? x_ : axis == axisY ? y_ : ignored_;
@@ -103,14 +109,14 @@ Legacy_Motion_PLC::AxisSettings& Legacy_Motion_PLC::SettingsOf(int axis) {
 bool Legacy_Motion_PLC::SetConfig(std::string_view name, TWFvalues values) {
   using Self = Legacy_Motion_PLC;
   static constexpr ConfigKey keys[] = {
-      {"AdjustJogSpeed", [](Self& self, int /*axis*/, int value) { self.adjustJogSpeed_ = value; }},
+      {"AdjustJogSpeed", [](Self& self, int /*axis*/, int value) { self.jogSpeedStep_ = value; }},
       {"Approach", [](Self& self, int axis, int value) { self.SettingsOf(axis).approach = value; }},
       {"MinThreshold", [](Self& self, int axis, int value) { self.SettingsOf(axis).minThreshold = value; }},
       {"CheckDriverFault", [](Self& self, int axis, bool on) { self.SettingsOf(axis).checksFault = on; }},
       {"KeepPosition",
-       [](Self& self, int axis, int first, int second) {
-         self.SettingsOf(axis).keepFirst = first;
-         self.SettingsOf(axis).keepSecond = second;
+       [](Self& self, int axis, int slowTorque, int fastTorque) {
+         self.SettingsOf(axis).slowTorque = slowTorque;
+         self.SettingsOf(axis).fastTorque = fastTorque;
        }},
   };
   return ConfigureOrIgnore(keys, name, values);
@@ -136,15 +142,18 @@ bool Legacy_Motion_PLC::Moves() {
 }
 
 bool Legacy_Motion_PLC::MovesRoll() {
-  constexpr int apartMs = 100, polls = 200, flicker = 1;
-  const auto place = [this] {
-    // Some units show their encoders' places only when asked.
+  constexpr int apartMs = 100, polls = 200;
+  constexpr int flicker = 1;  // how many counts the encoder of a resting roll may differ
+  const auto readPosition = [this] {
+    // Some units show the positions of their encoders only when they are asked. After Unload no cycle could
+    // ask.
     if (!isUnloaded_) (void)Await(encoderRead_, encoderRead_.Ask(), 1, polls);
     return std::int64_t{LEGACY_DevInDword(*device, status::encoderS)};
   };
-  const std::int64_t before = place();
+  const std::int64_t before = readPosition();
   plat::sleep_ms(apartMs);
-  return Plotter.motionUnit.sHomeRequest != 0 || std::abs(place() - before) > flicker;
+  // A homing that was only just requested counts as well.
+  return Plotter.motionUnit.sHomeRequest != 0 || std::abs(readPosition() - before) > flicker;
 }
 
 // Exchanges that other threads wait for
@@ -165,8 +174,8 @@ bool Legacy_Motion_PLC::WriteCommands() {
 }
 
 bool Legacy_Motion_PLC::UpdateOutputs() {
-  const Errand::Ticket first = UpdateBlock1(), second = block2_ ? UpdateBlock2() : 0;
-  return AwaitBlock(block1_, first) && (!block2_ || AwaitBlock(*block2_, second));
+  const Errand::Ticket first = UpdateBlock1(), second = rollBlock_ ? UpdateRollBlock() : 0;
+  return AwaitBlock(block1_, first) && (!rollBlock_ || AwaitBlock(*rollBlock_, second));
 }
 
 Errand::Ticket Legacy_Motion_PLC::UpdateBlock1() {
@@ -177,6 +186,7 @@ Errand::Ticket Legacy_Motion_PLC::UpdateBlock1() {
       {foldAbortThreshold, Plotter.fold.abortThreshold},
       {foldSensitivity, Plotter.fold.sensitivity},
       {staticBarsTimeout, Plotter.electrostaticBars.timeout},
+      // The unit takes 0 to 124 for 0 to 100 %, and the tolerance in steps of 500 counts.
       {staticBarsPower, Plotter.electrostaticBars.power * 124 / 100},
       {zWipingTolerance, Plotter.motionUnit.zWipingTolerance / 500},
       {washerWaterFlow, WaterFlowSteps(Plotter.washer.waterFlow)},
@@ -184,8 +194,8 @@ Errand::Ticket Legacy_Motion_PLC::UpdateBlock1() {
       {xMinimum, x.minPosition},
       {xMaximum, x.maxPosition},
       {xJogSpeed, x.jogSpeed},
-      {xHomeSpeed1, x.homeValue1},
-      {xHomeSpeed2, x.homeValue2},
+      {xForwardHomeSpeed, x.homeValue1},
+      {xReverseHomeSpeed, x.homeValue2},
       {xApproach, x_.approach},
       {xMinThreshold, x_.minThreshold},
 
@@ -196,10 +206,11 @@ Errand::Ticket Legacy_Motion_PLC::UpdateBlock1() {
       {yJogSpeed, y.jogSpeed},
       {yApproach, y_.approach},
       {yMinThreshold, y_.minThreshold},
-      {yKeepFirst, y_.keepFirst},
-      {yKeepSecond, y_.keepSecond},
+      {ySlowTorque, y_.slowTorque},
+      {yFastTorque, y_.fastTorque},
 
       {extraction, Parm("Status.Extraction").GetInt() == 1},
+      // In thousandths.
       {extractionFactor, plat::clamp_to_integer<std::int32_t>(Plotter.motionUnit.extractionFactor * 1000.0F)},
       {pressureRollTimeout, Parm("Settings.Belt.PressureRollTimeout").GetInt()},
       {heaterPower, Plotter.belt.heaterPower},
@@ -210,31 +221,32 @@ Errand::Ticket Legacy_Motion_PLC::UpdateBlock1() {
   });
 }
 
-Errand::Ticket Legacy_Motion_PLC::UpdateBlock2() {
+Errand::Ticket Legacy_Motion_PLC::UpdateRollBlock() {
   using namespace block2;
-  return block2_->Update({
-      {number, 1},
+  return rollBlock_->Update({
+      {blockNumber, 1},
       {maxRange, Parm("Motion.PressureRoll.MaxRange").GetInt()},
       {minRange, Parm("Motion.PressureRoll.MinRange").GetInt()},
       {stopMargin, Parm("Motion.PressureRoll.StopMargin").GetInt()},
       {startMargin, Parm("Motion.PressureRoll.StartMargin").GetInt()},
+      // In hundredths.
       {speedFactor,
        plat::clamp_to_integer<std::int32_t>(Parm("Motion.PressureRoll.Kspeed").GetDouble() * 100)},
       {returnSpeed, Parm("Motion.PressureRoll.ReturnSpeed").GetInt()},
       {slowSpeed, Parm("Motion.PressureRoll.SlowSpeed").GetInt()},
       {returnSpeedInc, Parm("Motion.PressureRoll.ReturnSpeedInc").GetInt()},
       {returnSpeedDec, Parm("Motion.PressureRoll.ReturnSpeedDec").GetInt()},
-      {pendulumSpeed, Parm("Motion.PressureRoll.PendulumSpeed").GetInt() * 10},
+      {pendulumSpeed, Parm("Motion.PressureRoll.PendulumSpeed").GetInt() * 10},  // in tenths of 1 %
   });
 }
 
-// The cycle's side of these exchanges
+// The cycle's side of the transfers
 
 void Legacy_Motion_PLC::TransmitUnitParameters() {
   if (block1_.Transfers().IsOpen()) {
     if (block1_.IsDue()) block1_.Transmit();
-  } else if (block2_ && block2_->IsDue()) {
-    block2_->Transmit();
+  } else if (rollBlock_ && rollBlock_->IsDue()) {
+    rollBlock_->Transmit();
   } else if (statusRead_.IsOpen()) {
     ServeStatusRead();
   }

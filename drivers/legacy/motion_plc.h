@@ -15,28 +15,45 @@
 #include "frameworklib/automation/control/timers.h"
 #include "frameworklib/core/mandate.h"
 
-/// The motion unit of the legacy machines, which runs the carriage (axis 0), the belt (1), the carriage's
-/// height (2), the wiper and everything around the belt by itself. A machine has one.
+/// The driver of the motion unit of the legacy machines. This unit moves the carriage (axis 0), the belt (1),
+/// the height of the heads (2) and the wiper, and switches everything around the belt. The driver tells the
+/// unit what to do by single bits, and reads from other bits what the unit does. A machine has one motion
+/// unit.
 ///
-/// X and Z home, move and jog; Y moves and jogs. There is no torque and no halt, and Stop ends only a jog.
-/// The wiper and the homing of the moving roll (S) are asked for through the machine's words.
+/// X and Z can home, move and jog; Y can move and jog. The unit knows no torque and no halt, and Stop ends
+/// only a jog. The wiper, and a homing of the moving roll (S), are requested through the machine's words.
+///
+/// Keys of SetConfig. The first value of each is an axis, and the unit gets the others as settings of this
+/// axis:
+/// - "Approach", "MinThreshold" {axis, levels}: for X and Y
+/// - "KeepPosition" {axis, slow torque, fast torque}: for Y
+/// - "CheckDriverFault" {axis, on}: for X, which then does not begin a move while a drive has a fault
+/// - "AdjustJogSpeed" {any axis, step}: a running jog of Y gets faster while `step` is 1, and slower at -1
+///
+/// GetInfo answers these keys:
+/// - "AccDecRamp" {last, scale, lowest, first}: how far X moves, in encoder counts, while its speed rises to
+/// the level `last`. RampDistance in the source tells what the other values mean.
+/// - "EncoderRange": the highest position that the encoders reach
+/// - "Moves": whether the unit moves something. Not for the cycle's thread, which the answer may wait for.
 class Legacy_Motion_PLC : public LegacyUnit {
  public:
-  /// `kind`: "Motion", or "Motion3" for the unit that also takes the moving roll's parameters.
+  /// Makes the driver. `kind` is "Motion", or "Motion3" for the unit that also takes the settings of the
+  /// moving roll.
   static std::shared_ptr<Legacy_Motion_PLC> Create(std::string_view kind, std::string_view name, int id,
                                                    std::string_view address);
   Legacy_Motion_PLC(std::string_view kind, std::string_view name, int id, std::string_view address);
 
-  /// The first value of each key is the axis.
   bool SetConfig(std::string_view name, TWFvalues values) override;
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
 
-  // These wait for the cycle, and answer false when the exchange has failed or was not done in time.
-  /// Reads the speed that the unit has measured on X into the machine's word; at most every 50 ms.
+  // These functions wait for the cycle, and return false when the exchange has failed or was not done in
+  // time. After Unload the first two do nothing and return true.
+  /// Reads the speed of X that the unit has measured into `Plotter.motionUnit.measuredXSpeed`. Does nothing
+  /// if the last reading is less than 50 ms old.
   bool ReadStatus() override;
-  /// Has the unit latch its encoders, and reads them into the machine's positions.
+  /// Has the unit read its encoders, and copies their positions into the machine's words.
   bool WriteCommands() override;
-  /// Sends the parameter blocks that differ from what the unit has.
+  /// Sends the parameter blocks whose settings have changed, and waits until the unit has them.
   bool UpdateOutputs() override;
 
   void Process() override;
@@ -50,67 +67,97 @@ class Legacy_Motion_PLC : public LegacyUnit {
                                .resetAnswer = slotMotionResetAnswer};
 
   // Parameters and status: motion_plc.cpp.
-  /// Whether the unit shows a motion, also one whose end nobody here waits for any more. Any thread but the
-  /// cycle.
+  /// Returns true while the unit moves something, also when nobody here waits for the end of that motion any
+  /// more. Any thread but the cycle's.
   [[nodiscard]] bool Moves();
-  /// No bit tells of the moving roll on its way home, but its encoder does.
+  /// Returns true while the moving roll turns. No status bit shows the roll's homing, so this function
+  /// compares two readings of the roll's encoder.
   [[nodiscard]] bool MovesRoll();
+  /// Sends the parameter blocks to a unit that is being connected.
   bool SetUp(const UnitStatus& status) override;
+  // These functions copy the machine's present settings into a parameter block, which is then sent if
+  // anything has changed. They return the ticket of the transfer.
   Errand::Ticket UpdateBlock1();
-  Errand::Ticket UpdateBlock2();
-  /// The one transfer of a cycle, if any is due.
+  Errand::Ticket UpdateRollBlock();
+  /// Does one of the transfers that are due: a parameter block, or the status for ReadStatus. The cycle waits
+  /// for the unit meanwhile, so it does no more than one.
   void TransmitUnitParameters();
+  /// Reads the status object for whoever waits in ReadStatus.
   void ServeStatusRead();
 
   // The rest of the cycle: motion_cycle.cpp.
+  /// The steps in which the unit is asked to read its encoders.
   enum class EncoderState { idle, waitReadyOff, sendCommand, wait, end };
+  /// Copies what the unit tells into the machine's words and the axes' status.
   void ReadInputs();
+  /// Carries on with the reading of the encoders. While nobody asks for a reading, copies the positions that
+  /// the unit shows.
   void RunEncoderRead();
   void CopyEncoders();
+  /// Copies the keys of the machine, and tells the panel of each key that was just pressed.
   void ReadButtons();
+  /// Lowers or raises the pressure roll as the machine's words ask for it.
   void RunPressureRoll();
-  void FollowPressureRoll();
+  void FollowRollSelection();
+  /// Tells the unit how the moving roll has to move, and when it has to home.
   void RunMovingRoll();
-  void EndPendulumWithStop();
+  void EndPendulumAfterStop();
+  /// Switches the beeper on and off in turn while it is to beep.
   void RunBeeper();
+  /// Begins the next request to the axis, or carries on with the present one.
   void RunAxis(int axis);
+  /// Copies the machine's words for outputs into the bits that the unit gets.
   void WriteOutputs();
 
   // motion_errors.cpp.
+  /// Raises the error that the unit shows, ends the jogs, and has the error reset.
   void HandleUnitError();
+  /// Translates the unit's own code into an error of the driver or of an axis, and raises that.
   void RaiseUnitError(int code);
 
+  /// The settings that SetConfig stores for an axis.
   struct AxisSettings {
     plat::Shared<std::int32_t> approach = 0, minThreshold = 0;
-    plat::Shared<std::int32_t> keepFirst = 0, keepSecond = 0;  ///< count for Y only
-    plat::Shared<bool> checksFault = false;                    ///< counts for X only
+    plat::Shared<std::int32_t> slowTorque = 0, fastTorque = 0;  ///< used for Y only
+    plat::Shared<bool> checksFault = false;                     ///< used for X only
   };
   [[nodiscard]] AxisSettings& SettingsOf(int axis);
+  /// `ignored_` takes the settings of all other axes, which the unit does not have.
   AxisSettings x_, y_, ignored_;
-  plat::Shared<std::int32_t> adjustJogSpeed_ = 0;  ///< of Y: 1 faster, -1 slower
+  plat::Shared<std::int32_t> jogSpeedStep_ = 0;  ///< by "AdjustJogSpeed": 1 makes Y faster, -1 slower
 
   ParameterBlock block1_;
-  std::optional<ParameterBlock> block2_;
+  std::optional<ParameterBlock> rollBlock_;  ///< parameter block 2, which only a "Motion3" gets
+  /// What other threads leave to the cycle: to read the status object, and to have the encoders read.
   Errand statusRead_, encoderRead_;
-  plat::Guarded<std::optional<std::int64_t>> statusReadAt_;  ///< ms
-  plat::Shared<bool> isUnloaded_ = false;
+  plat::Guarded<std::optional<std::int64_t>> statusReadAt_;  ///< the time of the last reading, in ms
+  plat::Shared<bool> isUnloaded_ = false;                    ///< no cycle runs the driver any more
 
-  // Cycle thread.
+  // Only the cycle uses these.
   TimedState<EncoderState> encoderState_{"ReadEncoder", "IDLE,WAIT READY OFF,SEND CMD,WAIT,END"};
-  Errand::Ticket encoderTicket_ = 0;
+  Errand::Ticket encoderTicket_ = 0;  ///< the request that the present reading of the encoders answers
+  /// One sequence for each kind of motion of each axis.
   const std::vector<std::unique_ptr<MotionSequence>> sequences_;
-  std::array<MotionSequence*, motion_unit::axisWiper + 1> underWay_{};  ///< by axis; null while it is idle
+  /// The sequence that each axis is just carrying out; null while the axis is idle.
+  std::array<MotionSequence*, motion_unit::axisWiper + 1> underWay_{};
   WiperSequence wiperCycle_{*this, WiperSequence::Kind::cycle}, wiperMove_{*this, WiperSequence::Kind::move};
   std::array<HeldKey, 4> buttons_;
-  IntervalTimer pressureRollTimer_;   ///< since it was sent up or down
-  TWFmandate pressureRollMandate_;    ///< from before the roll was sent down
-  bool wasPressureRollDown_ = false;  ///< as its sensor has told since it was sent down
-  DelayTimer emergency_;  ///< outlasts the emergency: a roll that rises in a short one may show it afterwards
-  bool beeps_ = false;
-  bool isErrorRaised_ = false;  ///< for the error that the unit shows
+  IntervalTimer pressureRollTimer_;  ///< measures how long ago the pressure roll was sent up or down
+  /// The mandate with which the pressure roll goes down. It is taken anew in each cycle in which the roll is
+  /// not on its way down, so only a stop during that way ends it.
+  TWFmandate pressureRollMandate_;
+  bool wasPressureRollDown_ = false;  ///< the sensor has seen the roll down since it was sent there
+  /// Shows an emergency until some seconds after its end. An emergency cuts the air of the pressure roll,
+  /// which then rises. After a short emergency the roll's sensor may show that only when the emergency is
+  /// over.
+  DelayTimer emergency_;
+  bool beeps_ = false;          ///< the beeper is on at this moment
+  bool isErrorRaised_ = false;  ///< the operator was already told of the error that the unit shows
+  /// The mandate with which the moving roll swings to and fro.
   TWFmandate pendulumMandate_;
-  bool hasStopEndedPendulum_ = false, isRollAskedFor_ = false;
+  bool hasStopEndedPendulum_ = false;  ///< the pendulum goes on when the roll is asked for again
+  bool wasRollAskedFor_ = false;       ///< `lowerRequest` was set in the last cycle
 };
 
-/// The texts of its errors.
+/// Registers the texts of the unit's errors.
 void LEGACY_RegisterMotionErrors(Legacy_Motion_PLC& unit);

@@ -13,6 +13,7 @@ MotionSequence::MotionSequence(LegacyUnit& unit, const Layout& layout)
 
 void MotionSequence::Begin(const TWFrequest& request) {
   request_ = request;
+  // Only a move has values that the unit needs before the command.
   Go(request.motion == TWFmotion::move ? State::init : State::start);
 }
 
@@ -44,12 +45,13 @@ void MotionSequence::WaitForBegin() {
 void MotionSequence::WaitForEnd() {
   if (IsStopped()) return Go(State::error);
   if (!IsRunning()) return Go(State::end);
-  if (HasGotOn()) state_.ResetTimer();
+  if (HasProgressed()) state_.ResetTimer();
   if (state_.HasLasted(endTimeout)) Fail(layout_.timedOut);
 }
 
 void MotionSequence::WaitForErrorReset() {
-  // A unit may never let its error go, and callers wait without a limit.
+  // A unit may never let its error go. But somebody may be waiting without a limit, so the request has to end
+  // some time.
   if (!unit_.HasErrorFlag() || state_.HasLasted(endTimeout)) End(errorDriverFault);
 }
 
@@ -59,12 +61,13 @@ void MotionSequence::Go(State next) {
 }
 
 void MotionSequence::Command(bool first, bool second) {
-  // A withdrawn motion is not begun: the unit knows no way to break one off.
-  if (const TWFrequest now = unit_.CurrentRequest(layout_.axis, layout_.motion);
-      now.ticket == request_.ticket && !now.on) {
-    return End();
-  }
-  if (!request_.mandate.Holds()) return End(layout_.notStarted);  // a stop came while it got ready
+  // A request that was withdrawn before its command begins no motion. A move or a homing could not be broken
+  // off later, because the unit has no command for that.
+  const TWFrequest newest = unit_.CurrentRequest(layout_.axis, layout_.motion);
+  const bool isWithdrawn = newest.ticket == request_.ticket && !newest.on;
+  if (isWithdrawn) return End();
+  // A stop came while the motion was being prepared.
+  if (!request_.mandate.Holds()) return End(layout_.notStarted);
   unit_.Out(layout_.first, first);
   unit_.Out(layout_.second, second);
   Go(State::waitBegin);

@@ -13,20 +13,22 @@ WiperSequence::WiperSequence(LegacyUnit& unit, Kind kind)
       request_(kind == Kind::cycle ? Plotter.motionUnit.wiperCycleRequest : Plotter.wiper.moveRequest),
       slot_(kind == Kind::cycle ? slotWiperCycle : slotWiperMove),
       done_(WiperEvent()) {
-  Abandon();
+  Abandon();  // a request from before the machine's last stop
 }
 
 void WiperSequence::Run() {
   switch (state_) {
     case State::idle:
       if (request_ == 0) return;
+      // A stop has come since somebody asked for the motion.
       if (!WiperMandate.get().Holds()) return End();
+      // A unit that has halted takes no command. The request waits until the unit's error is reset.
       if (!IsHalted(unit_)) Command();
       return;
     case State::waitBegin:
       if (IsHalted(unit_)) {
-        // The unit has not taken the command. It gets the command anew, unless what has halted it has ended
-        // the mandate.
+        // The unit has not taken the command, and gets it anew when its error is reset. But if the halt has
+        // also ended the mandate, the request ends.
         ClearCommands();
         Go(State::idle);
       } else if (unit_.In(status::executing)) {
@@ -62,6 +64,8 @@ void WiperSequence::Command() {
 
 void WiperSequence::CommandMove() {
   const std::int32_t target = Plotter.wiper.moveTarget;
+  // Machine control asks these units only for the start, the end and down. Any other target sets none of the
+  // bits. The unit then begins nothing, and the request fails in `waitBegin`.
   if (target > wiperTwiceDown) unit_.SetAxisError(axisWiper, errorAxisParameter);
   unit_.Out(command::wiperToHome, target == wiperStart);
   unit_.Out(command::wiperToEnd, target == wiperEnd);

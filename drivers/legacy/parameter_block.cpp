@@ -4,8 +4,9 @@
 
 namespace {
 
-constexpr int parameterIndex = 0x2500;
-/// The first sub-code of a transfer that the node has refused.
+constexpr int parameterIndex = 0x2500;  ///< the unit's object that takes the parameters
+/// The first sub-code of the bus error when the node has refused a transfer. Other sub-codes mean that the
+/// node has not answered, for example.
 constexpr int refusedByNode = 4;
 constexpr int mostTries = 4;
 
@@ -25,6 +26,7 @@ Errand::Ticket ParameterBlock::Update(std::initializer_list<Value> values) {
       for (int i = 0; i < field.bytes; ++i)
         bytes[field.offset + i] = static_cast<std::uint8_t>(value >> 8 * i);
     }
+    // Without a new transfer the unit would never get the values of one that has failed.
     const Errand::Ticket latest = transfers_.Latest();
     const bool wasLost = !transfers_.Result(latest).value_or(true);
     return bytes != before || wasLost ? transfers_.Ask() : latest;
@@ -32,6 +34,8 @@ Errand::Ticket ParameterBlock::Update(std::initializer_list<Value> values) {
 }
 
 bool ParameterBlock::Send() {
+  // The ticket is taken before the bytes are read. So a change that comes in between gets a transfer of its
+  // own.
   const Errand::Ticket ticket = transfers_.Latest();
   const bool hasArrived = Write();
   transfers_.Answer(ticket, hasArrived);
@@ -44,6 +48,8 @@ bool ParameterBlock::IsDue() {
 }
 
 bool ParameterBlock::Transmit() {
+  // The ticket is taken before the bytes are read. So a change that comes in between gets a transfer of its
+  // own.
   const Errand::Ticket ticket = transfers_.Latest();
   const bool hasArrived = Write();
   if (!hasArrived && HandleFailure()) {

@@ -11,48 +11,58 @@
 #include "frameworklib/automation/bus/object_handle.h"
 #include "frameworklib/automation/control/timers.h"
 
-/// A field of a legacy unit's object, as our side keeps it: with the lowest byte first.
+/// Says where a number lies in an object of a legacy unit: its first byte and its length. The program keeps
+/// these objects with the lowest byte of each number first.
 struct BlockField {
   int offset = 0, bytes = 1;
 };
 
-/// The 100 bytes of a legacy unit's parameters: any thread changes them, and the cycle sends them.
+/// The parameters of a legacy unit, which gets them all together in one object of 100 bytes. Any thread may
+/// change parameters, and the cycle then sends the whole block.
 class ParameterBlock {
  public:
+  /// What differs between the blocks.
   struct Kind {
-    const char* name;          ///< in the log
-    std::string_view pattern;  ///< as for ACC_DEV::ReadSdo
-    int retryMs;               ///< between the tries of a block that the unit refuses
+    const char* name;          ///< what the log calls the transfer of the block
+    std::string_view pattern;  ///< the lengths of all fields, as ACC_DEV::WriteSdo takes them
+    int retryMs;               ///< the time after which a block that the unit has refused is sent again
   };
-  /// `kind` outlives it.
+  /// `kind` must outlive the block.
   ParameterBlock(const FieldDriver& driver, const Kind& kind);
 
-  // Any thread.
+  // Any thread may call these functions.
   struct Value {
     BlockField field;
-    std::int64_t value;  ///< the field keeps its low bytes
+    std::int64_t value;  ///< only its low bytes are stored, as many as the field has
   };
-  /// Stores the values in one step, and has the block sent unless the unit has it or is about to get it. With
-  /// the ticket `Transfers` tells when the block has arrived.
+  /// Stores all values in one step. The block is then sent if a value has changed or the last transfer has
+  /// failed. Returns the ticket of the transfer that takes these values to the unit, or that has already done
+  /// so. With the ticket `Transfers` tells how the transfer has ended.
   Errand::Ticket Update(std::initializer_list<Value> values);
-  /// Has the block sent in any case.
+  /// Has the block sent even if the unit already has all its values. Returns the ticket of the transfer.
   Errand::Ticket Resend() { return transfers_.Ask(); }
   [[nodiscard]] const Errand& Transfers() const { return transfers_; }
 
-  // The cycle, or the thread that connects. These wait for the unit, and answer whether the block arrived.
-  /// The one try of a connect, whose failure stays the pending bus error.
+  // These functions are for the cycle, and for the thread that connects. They wait for the unit, and return
+  // true when the block has arrived.
+  /// Sends the block while the unit is being connected. A failure remains the pending bus error.
   bool Send();
-  /// One of up to four tries. Reports the failure when it gives up.
+  /// Sends the block once. When the unit refuses the block, IsDue asks for up to three more attempts. After
+  /// the last one, and at once after any other failure, this function reports the error and gives the
+  /// transfer up.
   bool Transmit();
-  /// Whether it is time for the next try.
+  /// Returns true when Transmit has to be called now: for a new transfer at once, and after a refusal when
+  /// the time for the next attempt has come.
   [[nodiscard]] bool IsDue();
 
  private:
   static constexpr std::size_t size = 100;
   using Bytes = std::array<std::uint8_t, size>;
 
+  /// Sends the bytes as they are now, and waits for the unit. Returns false when that has failed.
   [[nodiscard]] bool Write() const { return object_.Write(bytes_.get()); }
-  /// Takes the pending bus error. True: the unit gets another try.
+  /// Clears the bus error that a failed transfer has left, and reports it if no other attempt follows.
+  /// Returns true when the block is to be sent again.
   [[nodiscard]] bool HandleFailure();
 
   const FieldDriver& driver_;
@@ -60,9 +70,10 @@ class ParameterBlock {
   ACC_DEV_SDO object_;
   plat::Guarded<Bytes> bytes_;
   Errand transfers_;
-  int failures_ = 0;
+  int failures_ = 0;  ///< how often the unit has refused the present transfer
   IntervalTimer sinceFailure_;
 };
 
-/// Reports the pending bus error in place of the cycle, unless it is one that ends the cycle.
+/// Reports the pending bus error to the operator now, and clears it. An error that ends the cycle stays
+/// pending, because the cycle then reports it by itself.
 void LEGACY_ReportPendingError();

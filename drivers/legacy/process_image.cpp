@@ -4,12 +4,14 @@
 
 namespace {
 
-/// A number beyond the image stays beyond it, but becomes small enough for the bit's number not to overflow.
-[[nodiscard]] int Tamed(int n) {
+/// Returns `n` if it can lie within an image. A number beyond comes back as a small number that is still
+/// beyond, because the number of its first bit must not overflow.
+[[nodiscard]] int Clamped(int n) {
   return std::clamp(n, -1, ACC_DEV::maxPdos * ACC_FIELD::imageBits);
 }
 
-[[nodiscard]] int OfNode(const ACC_BUS& bus, int node, int (*read)(const ACC_DEV&, int), int n) {
+/// Reads a value with `read` from the node's device. Returns 0 when the node has no device.
+[[nodiscard]] int ReadFromNode(const ACC_BUS& bus, int node, int (*read)(const ACC_DEV&, int), int n) {
   const ACC_DEV* const device = bus.Node(node);
   return device != nullptr ? read(*device, n) : 0;
 }
@@ -17,35 +19,35 @@ namespace {
 }  // namespace
 
 int LEGACY_DevInByte(const ACC_DEV& device, int n) {
-  return static_cast<int>(device.GetInput(ACC_FIELD::Byte(Tamed(n))));
+  return static_cast<int>(device.GetInput(ACC_FIELD::Byte(Clamped(n))));
 }
 
 int LEGACY_DevInWord(const ACC_DEV& device, int n) {
-  return static_cast<int>(device.GetInput(ACC_FIELD::Word(Tamed(n))));
+  return static_cast<int>(device.GetInput(ACC_FIELD::Word(Clamped(n))));
 }
 
 int LEGACY_DevInDword(const ACC_DEV& device, int n) {
-  return static_cast<int>(device.GetInput(ACC_FIELD::Dword(Tamed(n)).Signed()));
+  return static_cast<int>(device.GetInput(ACC_FIELD::Dword(Clamped(n)).Signed()));
 }
 
 void LEGACY_DevOutByte(ACC_DEV& device, int n, int value) {
-  device.SetOutput(ACC_FIELD::Byte(Tamed(n)), value);
+  device.SetOutput(ACC_FIELD::Byte(Clamped(n)), value);
 }
 
 void LEGACY_DevOutDword(ACC_DEV& device, int n, int value) {
-  device.SetOutput(ACC_FIELD::Dword(Tamed(n)), value);
+  device.SetOutput(ACC_FIELD::Dword(Clamped(n)), value);
 }
 
 int LEGACY_InBit(const ACC_BUS& bus, int node, int n) {
-  return OfNode(bus, node, LEGACY_DevInBit, n);
+  return ReadFromNode(bus, node, LEGACY_DevInBit, n);
 }
 
 int LEGACY_InWord(const ACC_BUS& bus, int node, int n) {
-  return OfNode(bus, node, LEGACY_DevInWord, n);
+  return ReadFromNode(bus, node, LEGACY_DevInWord, n);
 }
 
 int LEGACY_InDword(const ACC_BUS& bus, int node, int n) {
-  return OfNode(bus, node, LEGACY_DevInDword, n);
+  return ReadFromNode(bus, node, LEGACY_DevInDword, n);
 }
 
 void LEGACY_OutBit(ACC_BUS& bus, int node, int n, int value) {

@@ -1,31 +1,35 @@
 #pragma once
 
-// The process data of a CANopen device as one image for each direction, object 1 first: bit 64, byte 8, word
-// 4 and double word 2 are the first of object 2. What lies beyond the device's objects, or on a node without
-// a device, reads 0 and takes no value. A write changes only the image; the cycle sends it.
+// Functions that read and write the process data of a CANopen device by numbers. All objects of one direction
+// count as one image, which begins with object 1. So bit 64, byte 8, word 4 and double word 2 are the first
+// ones in object 2. A word has 16 bits. A number beyond the device's objects reads 0 and takes no value.
+// Writing only changes the image, which the cycle then sends.
 
 #include "frameworklib/automation/bus/bus.h"
 
-// The two for a bit are inline, as a unit's driver calls them a hundred times in each cycle.
+// The two functions for a bit are inline, because a unit's driver calls them about a hundred times in each
+// cycle.
+/// Returns 1 for a bit that is set, else 0.
 [[nodiscard]] inline int LEGACY_DevInBit(const ACC_DEV& device, int n) {
   constexpr int bits = ACC_FIELD::imageBits;
   return n >= 0 && n / bits < device.rxCount && device.rxPdos[n / bits].data->IsSet(ACC_FIELD::Bit(n % bits));
 }
-/// Any value but 0 sets the bit.
+/// Sets the bit when `value` is anything but 0, and clears it otherwise.
 inline void LEGACY_DevOutBit(ACC_DEV& device, int n, int value) {
   constexpr int bits = ACC_FIELD::imageBits;
   if (n >= 0 && n / bits < device.txCount)
     device.txPdos[n / bits].data->Set(ACC_FIELD::Bit(n % bits), value != 0);
 }
 
-// Bytes and words have no sign, double words have one.
+// Bytes and words are read as numbers without a sign, double words as numbers with a sign.
 [[nodiscard]] int LEGACY_DevInByte(const ACC_DEV& device, int n);
 [[nodiscard]] int LEGACY_DevInWord(const ACC_DEV& device, int n);
 [[nodiscard]] int LEGACY_DevInDword(const ACC_DEV& device, int n);
 void LEGACY_DevOutByte(ACC_DEV& device, int n, int value);
 void LEGACY_DevOutDword(ACC_DEV& device, int n, int value);
 
-// The same by the node's number on the CANopen interface. Cycle thread.
+// These functions do the same for the device of a node on the CANopen interface. A node without a device
+// reads 0 and takes no value. Only the cycle's thread may call them.
 [[nodiscard]] int LEGACY_InBit(const ACC_BUS& bus, int node, int n);
 [[nodiscard]] int LEGACY_InWord(const ACC_BUS& bus, int node, int n);
 [[nodiscard]] int LEGACY_InDword(const ACC_BUS& bus, int node, int n);

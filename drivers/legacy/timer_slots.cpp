@@ -8,7 +8,7 @@
 
 namespace {
 
-/// In ms; none while a slot is stopped.
+/// When each timer was started, in ms on plat::ticks_ms(). Empty for a timer that is stopped.
 std::array<std::optional<std::int64_t>, legacySlotCount> starts;
 
 [[nodiscard]] bool Exists(int slot) {

@@ -1,23 +1,28 @@
 #pragma once
 
-// The numbered timers of the legacy units. Cycle thread; a unit's driver stops them all when it is made.
+// Numbered timers for the drivers of the legacy units. Only the cycle uses them while it runs. Whoever makes
+// the driver of a unit stops all of them.
 
-/// The slots in use. A state machine that the monitors show has the timer of its TimedState instead.
+/// The numbers of the timers in use. The other state machines of these drivers have timers of their own
+/// (TimedState).
 enum LegacySlot : int {
+  // How long the reset of a unit's error waits before it begins, and how long it has waited for the unit's
+  // answer (see LegacyUnit::RunErrorReset).
   slotMotionResetDelay = 0,
   slotMotionResetAnswer = 1,
-  slotMainTank = 11,  ///< and the next seven, by ink
-  slotBeeper = 20,
-  slotWiperCycle = 23,
+  /// How long the main tank of ink 1 has been on reserve. The next seven numbers are for inks 2 to 8.
+  slotMainTank = 11,
+  slotBeeper = 20,      ///< how long the beeper has been on or off
+  slotWiperCycle = 23,  ///< how long the present step of a whole wiping has lasted
   slotInkResetAnswer = 28,
   slotInkResetDelay = 29,
-  slotSHome = 30,
-  slotWiperMove = 31,
+  slotSHome = 30,      ///< how long the moving roll has been told to home
+  slotWiperMove = 31,  ///< how long the present step of a single move of the wiper has lasted
   legacySlotCount = 35,
 };
 
-/// Starts a slot that is stopped. True once more than that time has passed, which stops it again. A slot that
-/// does not exist never elapses.
+/// Starts the timer if it is stopped, and returns false then. Once more than `milliseconds` have passed,
+/// returns true and stops the timer again. Always returns false for a number that no timer has.
 [[nodiscard]] bool LEGACY_TimerElapsed(int milliseconds, int slot);
-/// Stops it.
+/// Stops the timer, so that the next call of LEGACY_TimerElapsed starts it anew.
 void LEGACY_TimerReset(int slot);
