@@ -13,10 +13,12 @@ namespace {
 using Figure = TWFautoFigures::Figure;
 using Count = plat::Shared<std::uint32_t>;
 
+/// Returns the two counts as "sent / received".
 std::string Traffic(const Count& sent, const Count& received) {
   return fmt::format("{} / {}", sent.load(), received.load());
 }
 
+/// Returns the count with its percentage in brackets.
 std::string Share(const Count& count, const Count& percent) {
   return fmt::format("{} ({}%)", count.load(), percent.load());
 }
@@ -25,27 +27,32 @@ std::string Ms(double ms) {
   return fmt::format("{:.2f} ms", ms);
 }
 
-std::vector<Figure> CycleFigures(const TWFauto::Statistics& of) {
+/// Returns the figures of the cycle. A slow cycle is one that took longer than the threshold. A fast one
+/// began early, because new data had arrived. Only the two greatest times can be reset.
+std::vector<Figure> CycleFigures(const TWFauto::Statistics& statistics) {
   return {
       {"Slow Counter Threshold:",
        fmt::format("{} ms", TheAutomation ? TheAutomation->overrunThreshold.load() : 0)},
-      {"Slow Cycles Counter:", Share(of.overruns, of.overrunPercent)},
-      {"Fast Cycles Counter:", Share(of.eventWakeups, of.eventWakeupPercent)},
-      {"Average Cycle Time:", Ms(of.averagePeriod)},
-      {"Max Average Cycle Time:", Ms(of.maxAveragePeriod),
+      {"Slow Cycles Counter:", Share(statistics.overruns, statistics.overrunPercent)},
+      {"Fast Cycles Counter:", Share(statistics.eventWakeups, statistics.eventWakeupPercent)},
+      {"Average Cycle Time:", Ms(statistics.averagePeriod)},
+      {"Max Average Cycle Time:", Ms(statistics.maxAveragePeriod),
        [] {
          if (TheAutomation) TheAutomation->statistics.maxAveragePeriod = 0;
        }},
-      {"Max Absolute Cycle Time:", Ms(1000.0 * static_cast<double>(of.maxCycle) / plat::ticks_per_second),
+      {"Max Absolute Cycle Time:",
+       Ms(1000.0 * static_cast<double>(statistics.maxCycle) / plat::ticks_per_second),
        [] {
          if (TheAutomation) TheAutomation->statistics.maxCycle = 0;
        }},
   };
 }
 
+/// Returns the figures of all drivers that have a device.
 std::vector<TWFautoFigures::Driver> DriverFigures(const TWFauto& automation) {
   std::vector<TWFautoFigures::Driver> figures;
   const std::vector<TWFdrvPtr> drivers = automation.Drivers();
+  // The statistics count each driver's messages by its place in this list.
   for (std::size_t slot = 0; slot < drivers.size(); ++slot) {
     const TWFdrvPtr& driver = drivers[slot];
     if (!driver->device) continue;
@@ -63,7 +70,8 @@ std::vector<TWFautoFigures::Driver> DriverFigures(const TWFauto& automation) {
 
 TWFautoFigures::Gateway GatewayFigures(const IOB204_GATEWAY& gateway) {
   using enum IOB204_GATEWAY::Statistic;
-  const auto parted = [&](std::initializer_list<IOB204_GATEWAY::Statistic> which, std::string_view unit) {
+  // Returns several statistics as one text, such as "3 / 5 us".
+  const auto joined = [&](std::initializer_list<IOB204_GATEWAY::Statistic> which, std::string_view unit) {
     std::vector<std::int32_t> values;
     for (const auto one : which) values.push_back(gateway.statistics[one]);
     return fmt::format("{} {}", fmt::join(values, " / "), unit);
@@ -71,14 +79,15 @@ TWFautoFigures::Gateway GatewayFigures(const IOB204_GATEWAY& gateway) {
   TWFautoFigures::Gateway figures{
       gateway.Number(),
       gateway.Name(),
-      {{"Loop time ( Current / Max ):", parted({loopTime, maxLoopTime}, "us")},
-       {"CAN0 ( Avg / Max / Peak ):", parted({can0Rate, can0MaxRate, can0MaxInstantRate}, "%")},
-       {"CAN1 ( Avg / Max / Peak ):", parted({can1Rate, can1MaxRate, can1MaxInstantRate}, "%")}},
+      {{"Loop time ( Current / Max ):", joined({loopTime, maxLoopTime}, "us")},
+       {"CAN0 ( Avg / Max / Peak ):", joined({can0Rate, can0MaxRate, can0MaxInstantRate}, "%")},
+       {"CAN1 ( Avg / Max / Peak ):", joined({can1Rate, can1MaxRate, can1MaxInstantRate}, "%")}},
       {}};
   for (const auto& block : gateway.Blocks()) figures.blocks.push_back({block, block->Name()});
   return figures;
 }
 
+/// Returns the connected boards of the soft PLC. There are none on a machine without a soft PLC.
 std::vector<PLC_BUS::Board> PlcBoards() {
   const auto* const bus = TheBus.Find<PLC_BUS>();
   return bus ? bus->Boards() : std::vector<PLC_BUS::Board>();
@@ -87,14 +96,16 @@ std::vector<PLC_BUS::Board> PlcBoards() {
 }  // namespace
 
 TWFautoFigures TWFautoFigures::Read() {
-  static const TWFauto::Statistics none;
-  const TWFauto::Statistics& statistics = TheAutomation ? TheAutomation->statistics : none;
+  // Before the machine object exists, all figures of the cycle are 0.
+  static const TWFauto::Statistics noStatistics;
+  const TWFauto::Statistics& statistics = TheAutomation ? TheAutomation->statistics : noStatistics;
 
   TWFautoFigures figures;
   figures.hasRun = statistics.cycles != 0;
   figures.cycle = CycleFigures(statistics);
   figures.bus = {{"Total SDO:", Traffic(statistics.txSdoWindow, statistics.rxSdoWindow)},
                  {"Total PDO:", Traffic(statistics.txPdoWindow, statistics.rxPdoWindow)}};
+  // Controllers can come and go meanwhile. So they are copied one by one, until there is no next one.
   while (auto pid = TWFpid::CopyAt(static_cast<int>(figures.pids.size()))) {
     figures.pids.push_back(std::move(*pid));
   }

@@ -1,5 +1,6 @@
-// The automation's monitor as a web page. Table and JSON count their lines alike: that is how the page finds
-// the cell of a value.
+// The web page of the automation's monitor. WriteHtml gives each row's value cell an id with the number of
+// its line, and WriteJson sends each value with the id of its cell. So both functions have to count the lines
+// in the same way.
 #include <fmt/format.h>
 
 #include "frameworklib/http/resource.h"
@@ -9,7 +10,7 @@
 
 namespace {
 
-/// A blank line and the title.
+/// The lines that the title of a group takes: an empty one and the title itself.
 constexpr int headerLines = 2;
 
 }  // namespace
@@ -17,6 +18,7 @@ constexpr int headerLines = 2;
 void TWFautoMonitor::WriteHtml(TWFhttpresource& page) {
   const TWFautoFigures figures = TWFautoFigures::Read();
   int line = 0;
+  // Writes a row with an empty value cell, which the page fills in later.
   const auto row = [&](std::string_view label) { UI_WriteMonitorRow(page, label, 90, line++); };
   const auto header = [&](const char* title) {
     page.Printf("<tr><td colspan=2>&nbsp;</td></tr>\r\n<tr><td class='title' colspan=2>%s</td></tr>\r\n",
@@ -28,11 +30,12 @@ void TWFautoMonitor::WriteHtml(TWFhttpresource& page) {
   for (const auto& figure : figures.cycle) row(figure.label);
   if (!figures.pids.empty()) header("-------------------------- PID monitor -----------------------------");
   for (const TWFpidCopy& pid : figures.pids) {
-    const int own = line;
+    // The two rows below a controller have ids of their own: the number of its line with 01 or 02 behind it.
+    const int pidLine = line;
     row(pid.name + ":");
     page.Printf("<tr><td id='l%d01' style='width:150px;' colspan=2>Kp=%.3f Ki=%.3f Kff=%.3f</td></tr>\r\n",
-                own, pid.kp, pid.ki, pid.kff);
-    page.Printf("<tr><td id='l%d02' style='width:150px;' colspan=2>Err=%.3f Int.=%.3f</td></tr>\r\n", own,
+                pidLine, pid.kp, pid.ki, pid.kff);
+    page.Printf("<tr><td id='l%d02' style='width:150px;' colspan=2>Err=%.3f Int.=%.3f</td></tr>\r\n", pidLine,
                 pid.now.error, pid.now.iTerm);
   }
   header("---------------- PDO/SDO monitor ( Tx / Rx ) ---------------------");
@@ -45,11 +48,14 @@ void TWFautoMonitor::WriteHtml(TWFhttpresource& page) {
 }
 
 void TWFautoMonitor::WriteJson(TWFhttpresource& page) {
+  // From this line on the figures of the cycle are times. Their texts begin with three blanks, which a
+  // browser does not show.
   constexpr int firstTime = 3;
   const TWFautoFigures figures = TWFautoFigures::Read();
   if (!figures.hasRun) return;
   TWFwebCells cells;
   int line = 0;
+  // A device of the soft PLC has no traffic to show. Its cell stays empty, but its line counts.
   const auto traffic = [&](const std::string& value) {
     if (!value.empty()) cells.AddLine(line, "     " + value);
     ++line;
@@ -74,6 +80,7 @@ void TWFautoMonitor::WriteJson(TWFhttpresource& page) {
   line += headerLines;
   traffic(figures.plcTraffic);
   traffic(figures.plcs.empty() ? "" : figures.plcs.front().transmitTimes);
+  // The list ends with an empty text, for which the page has no cell.
   cells.AddLine(line, "");
   cells.Write(page, "AutoMonitorData", "pair");
 }

@@ -8,7 +8,9 @@
 
 namespace {
 
+/// The indices of the title buttons that ChartButtons returns.
 constexpr int runButton = 1, firstZoomButton = 2, firstPeriodButton = 6;
+/// The percent values that the upper edge of the plot can have.
 constexpr std::array zooms = {100, 50, 25, 12};
 
 constexpr TWFcolour plotGround = 0x646464, scaleText = 0xC0C0C0, switchedOff = 0x373737;
@@ -19,7 +21,8 @@ TWFchart::TWFchart(TWFsize plot, const Periods& periods, int period)
     : plot_(plot), period_(period), periods_(periods) {}
 
 std::vector<HUDwnd::TitleButton> TWFchart::ChartButtons() const {
-  std::vector<TitleButton> buttons = {{"LOG"}, {"RUN", run_}};
+  std::vector<TitleButton> buttons = {{"LOG"}, {"RUN", isRunning_}};
+  // A zoom is labelled with the factor by which it enlarges the curves.
   for (const int zoom : zooms) buttons.push_back({fmt::format("x{}", 100 / zoom), zoom == zoom_});
   for (const int ms : periods_) {
     buttons.push_back({ms < 1000 ? fmt::format("{}ms", ms) : fmt::format("{}s", ms / 1000), ms == period_});
@@ -33,7 +36,7 @@ void TWFchart::OnTitleButton(int index) {
   } else if (index >= firstZoomButton) {
     zoom_ = zooms[index - firstZoomButton];
   } else if (index == runButton) {
-    run_ = !run_;
+    isRunning_ = !isRunning_;
   }
 }
 
@@ -46,14 +49,18 @@ void TWFchart::DrawLegendValue(TWFdc& dc, int row, std::string_view text) {
 }
 
 int TWFchart::YOf(double percent) const {
-  // Far enough outside for every slope to look right.
+  // Values beyond the plot are drawn at most this many pixels from its middle. That is so far outside that it
+  // hardly changes the slope of the line towards such a value.
   constexpr int farthest = 10'000;
-  const int pixelsPer100 = plot_.height * 100 / zoom_;
-  const int above = plat::clamp_to_integer<int>(percent * pixelsPer100 / 200);
+  // The plot reaches from -100 to 100 percent at a zoom of 100, and shows less at other zooms. 200 percent
+  // always take `pixelsFor200` pixels, even if that is more than the plot's height.
+  const int pixelsFor200 = plot_.height * 100 / zoom_;
+  const int above = plat::clamp_to_integer<int>(percent * pixelsFor200 / 200);
   return plot_.height / 2 - std::clamp(above, -farthest, farthest);
 }
 
 void TWFchart::FillPlot(TWFdc& dc, const TWFrect& rect, TWFcolour colour) const {
+  // The rectangle ends at the edges of the plot, and leaves the scale's numbers free.
   Fill(dc,
        {plotLeft + std::max(rect.left, scaleWidth), plotTop + std::max(rect.top, 0),
         plotLeft + std::min(rect.right, plot_.width), plotTop + std::min(rect.bottom, plot_.height)},
@@ -69,7 +76,7 @@ void TWFchart::DrawScale(TWFdc& dc) const {
     const int y = YOf(percent);
     if (y < 0 || y > plot_.height) continue;
     FillPlot(dc, {0, y, plot_.width, y + 1}, grey);
-    // The first and the last number move into the plot.
+    // A number stands beside the middle of its line. Those at the upper and lower edge move into the plot.
     const int top = plotTop + std::clamp(y - halfText, -overhang, plot_.height - 2 * halfText + overhang);
     dc.DrawText(std::to_string(percent), {plotLeft, top, plotLeft + scaleWidth - 1, top + 2 * halfText},
                 DT_RIGHT | DT_SINGLELINE | DT_VCENTER);
@@ -82,12 +89,13 @@ void TWFchart::DrawMark(TWFdc& dc, int x, TWFcolour colour) const {
 }
 
 void TWFchart::DrawCurve(TWFdc& dc, std::span<const TWFpoint> points, TWFcolour colour) const {
-  // A level stretch is one line: drawn pixel by pixel, smoothing would leave it pale.
+  // Only the ends of a level stretch are kept, so the stretch is drawn as one line. If it were drawn from
+  // pixel to pixel, the smoothing of lines would leave it pale.
   std::vector<TWFpoint> corners;
   for (std::size_t i = 0; i < points.size(); ++i) {
     const auto [x, y] = points[i];
-    const bool isInside = i > 0 && i + 1 < points.size() && points[i - 1].y == y && points[i + 1].y == y;
-    if (!isInside) corners.push_back({plotLeft + x, plotTop + y});
+    const bool isWithinLevel = i > 0 && i + 1 < points.size() && points[i - 1].y == y && points[i + 1].y == y;
+    if (!isWithinLevel) corners.push_back({plotLeft + x, plotTop + y});
   }
   dc.SetClip(plotLeft + scaleWidth, plotTop, plot_.width - scaleWidth, plot_.height, TWFdc::set);
   dc.DrawPolyline(corners, {colour});

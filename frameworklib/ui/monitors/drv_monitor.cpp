@@ -11,13 +11,17 @@
 namespace {
 
 constexpr int columnWidth = 160;
+/// The most columns and rows that are shown. The driver's table may have more.
 constexpr std::size_t mostColumns = 8, mostRows = 64;
 /// The title and its buttons need the width of two columns.
 constexpr int leastColumns = 2;
 
-/// The buttons before these are the debug levels.
+/// The title bar's buttons that do not set the debug level. Buttons 0 to 5 set the driver's debug level to
+/// their number.
 enum Button { txButton = 6, rxButton, dictionaryButton };
 
+/// Grey levels of a field's text: right after a change of the value, and some time later. A forced field is
+/// nearly black.
 constexpr int changedLevel = 255, restingLevel = 199;
 constexpr TWFcolour forcedColour = 0x010000;
 
@@ -34,14 +38,13 @@ void TWFdrvMonitor::Open(int x, int y, const std::shared_ptr<TWFdrv>& driver) {
   HUDwnd::Open({x, y}, Size(), name_, {.refreshMs = 100, .titleFormat = DT_LEFT});
 }
 
-/// The driver shown so far, or its successor once the machine was built anew. Without a successor it stays,
-/// as its last values may tell why the machine has stopped.
 TWFdrvPtr TWFdrvMonitor::FindDriver() const {
   const TWFdrvPtr shown = driver_.lock();
   const std::vector<TWFdrvPtr> drivers = TheAutomation ? TheAutomation->Drivers() : std::vector<TWFdrvPtr>();
   if (std::ranges::count(drivers, shown) != 0) return shown;
   const auto namesake = std::ranges::find_if(
       drivers, [&](const TWFdrvPtr& one) { return one->device && one->Name() == name_; });
+  // Without a new driver the old one stays, because its last values may tell why the machine has stopped.
   return namesake == drivers.end() ? shown : *namesake;
 }
 
@@ -49,6 +52,7 @@ void TWFdrvMonitor::Update() {
   const TWFdrvPtr driver = FindDriver();
   driver_ = driver;
   columns_ = driver ? UI_ReadIo(*driver) : std::vector<TWFioGroup>();
+  // Without a driver the window keeps its size.
   if (columns_.empty()) return;
   columns_.resize(std::min(columns_.size(), mostColumns));
   std::size_t rows = 0;
@@ -60,11 +64,11 @@ void TWFdrvMonitor::Update() {
       {std::max<int>(std::ssize(columns_), leastColumns) * columnWidth, HeightFor(static_cast<int>(rows))});
 }
 
-// Drawing.
-
 void TWFdrvMonitor::DrawFrame(TWFdc& dc) {
   const TWFdrvPtr driver = driver_.lock();
   if (!driver) return;
+  // "LOG" stands for the debug level 0, and is lit at all other levels. The buttons behind it are lit at
+  // their own level.
   const int level = driver->debugLevel;
   std::vector<TitleButton> buttons = {{"LOG", level != 0}};
   for (int one = 1; one < txButton; ++one) buttons.push_back({std::to_string(one), one == level});
@@ -86,6 +90,7 @@ void TWFdrvMonitor::DrawValues(TWFdc& dc) {
 TWFcolour TWFdrvMonitor::FadedColour(const TWFioCell& cell, int column, int row) {
   if (cell.kind == TWFioCell::title) return white;
   Fade& fade = fades_[{column, row}];
+  // The field is drawn at its present level, and gets one level darker with each refresh.
   if (std::exchange(fade.value, cell.value) != cell.value) fade.level = changedLevel;
   const int level = std::exchange(fade.level, std::max(fade.level - 1, restingLevel));
   return cell.isForced ? forcedColour : UI_RGB(level, level, level);
@@ -96,12 +101,11 @@ void TWFdrvMonitor::DrawIo(TWFdc& dc, const TWFioCell& cell, int x, int row) {
   DrawCell(dc, cell.name, x, x + 90, row, DT_RIGHT);
   DrawCell(dc, cell.IsBit() ? fmt::format("bit {}", cell.bits.offset) : cell.text, x + 90, x + 150, row,
            DT_RIGHT);
+  // A single bit also has a lamp, which is white for 1.
   if (!cell.IsBit()) return;
   dc.DrawEllipse({x + 95, RowTop(row) + 3, x + 104, RowTop(row) + 12},
                  {.fill = cell.value != 0 ? white : grey, .outline = TWFpen{light}});
 }
-
-// Presses.
 
 void TWFdrvMonitor::OnClick(bool withControlKey, TWFpoint point) {
   const int column = point.x / columnWidth, row = RowAt(point.y);
@@ -119,7 +123,8 @@ void TWFdrvMonitor::OnClick(bool withControlKey, TWFpoint point) {
 
 void TWFdrvMonitor::AskForValue(const TWFioCell& cell, int column, int row) {
   const int x = column * columnWidth;
-  // The number is for this driver, not for one that has followed it meanwhile.
+  // The number is meant for the driver that is shown now. If that driver is gone before Enter, the number is
+  // dropped.
   TWFdrvMonitorEditBox::Open(*Window(), {x + 100, RowTop(row), x + 156, RowTop(row + 1)}, TitleFont(),
                              [meant = driver_, cell](std::int64_t value) {
                                if (const auto driver = meant.lock()) UI_SetForcedValue(*driver, cell, value);
@@ -149,7 +154,8 @@ void TWFdrvMonitor::OnTitleButton(int index) {
 void TWFdrvMonitor::DumpDictionaries(TWFdrv& driver) {
   isDumping_ = true;
   Repaint();
-  // Hundreds of objects take seconds, in which the windows are to stay alive.
+  // Reading hundreds of objects takes seconds. So another thread does it, and the windows are still drawn
+  // meanwhile.
   plat::Event done;
   const plat::Thread dump("Dictionaries", plat::Priority::normal, [&] {
     driver.DumpDictionaries();

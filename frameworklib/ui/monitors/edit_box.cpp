@@ -22,6 +22,7 @@ TWFdrvMonitorEditBox::TWFdrvMonitorEditBox(QWidget& window, Taker take)
   setFrame(false);
   setAlignment(Qt::AlignRight);
   setContextMenuPolicy(Qt::NoContextMenu);
+  // The longest number of 64 bits has 20 digits.
   setValidator(
       std::make_unique<QRegularExpressionValidator>(QRegularExpression("-?[0-9]{0,20}"), this).release());
 }
@@ -30,7 +31,8 @@ void TWFdrvMonitorEditBox::keyPressEvent(QKeyEvent* event) {
   switch (event->key()) {
     case Qt::Key_Return:
     case Qt::Key_Enter:
-      // A field of 64 bits may be given with or without a sign.
+      // A number of 64 bits may be typed with its sign, or as a number without a sign. The second can be too
+      // large for a number with a sign, so it is read as one without.
       take_(text().startsWith('-') ? text().toLongLong() : static_cast<std::int64_t>(text().toULongLong()));
       return Dismiss();
     case Qt::Key_Escape:

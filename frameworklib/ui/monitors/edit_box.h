@@ -7,13 +7,15 @@
 #include "frameworklib/ui/drawing/font.h"
 #include "frameworklib/ui/drawing/geometry.h"
 
-/// Asks for a whole number inside a monitor's window, which owns it. It goes with Enter or Escape.
+/// A box inside a monitor's window in which the engineer types a whole number. Enter accepts the number,
+/// Escape drops it, and both close the box.
 class TWFdrvMonitorEditBox : public QLineEdit {
  public:
+  /// Takes the number that was typed.
   using Taker = std::function<void(std::int64_t value)>;
 
-  /// Opens a box in place of the one that the window may have. `take` gets the number at Enter; 0 for a text
-  /// that is no number.
+  /// Opens a box at this place of the window, which then owns it. A box that is already open there is closed.
+  /// `take` is called at Enter, with 0 for a text that is no number.
   static void Open(QWidget& window, const TWFrect& place, const TWFfont& font, Taker take);
 
   TWFdrvMonitorEditBox(QWidget& window, Taker take);
@@ -22,6 +24,7 @@ class TWFdrvMonitorEditBox : public QLineEdit {
   void keyPressEvent(QKeyEvent* event) override;
 
  private:
+  /// Closes the box. Qt destroys it later, because the box may be handling one of its own events just now.
   void Dismiss();
 
   const Taker take_;

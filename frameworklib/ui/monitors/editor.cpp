@@ -25,6 +25,8 @@ namespace {
 
 constexpr TWFsize windowSize{260, 389};
 
+/// The rows of the editor's window. Those from `widgetRow` on tell of the selected widget. Each of the
+/// `flags` below has a row, from `firstFlagRow` on.
 enum Row {
   pageRow = 0,
   firstOptionRow = 1,
@@ -35,22 +37,26 @@ enum Row {
   removeRow = 23,
   saveRow = 25
 };
+/// The style flags that a click switches on and off.
 constexpr std::uint32_t flags[] = {UI_SMALL, UI_ALTERNATE_SKIN, UI_FILLED,     UI_SHADOW,
                                    UI_BLINK, UI_ICON_LEFT,      UI_ICON_RIGHT, UI_LED_ROUND};
 
 constexpr TWFcolour yellow = UI_RGB(255, 255, 0), red = UI_RGB(200, 0, 0), blue = UI_RGB(0, 70, 160);
 
+/// Returns the widget's place on the panel.
 TWFrect RectOf(const TWFwidget& widget) {
   return {widget.x, widget.y, widget.x + widget.width, widget.y + widget.height};
 }
 
-/// The style with the next value in the bits of `mask`; after `last` comes 0.
+/// Returns the style with the next value in the bits of `mask`. The value 0 follows after `last`.
 std::uint32_t WithNext(std::uint32_t style, std::uint32_t mask, std::uint32_t last) {
+  // The lowest bit of the mask is the difference between two values.
   const std::uint32_t step = mask & -mask, now = style & mask;
   return (style & ~mask) | (now >= last ? 0 : now + step);
 }
 
-/// What a click on the row makes of a style.
+/// Returns the style after a click on this row: with the next font or alignment, or with a flag changed.
+/// Other rows change nothing.
 std::uint32_t Restyled(std::uint32_t style, int row) {
   if (row == fontRow) return WithNext(style, UI_FONT_MASK, UI_FONT_NONE);
   if (row == alignmentRow) return WithNext(style, UI_ALIGN_MASK, UI_LEFT_FIT);
@@ -58,10 +64,13 @@ std::uint32_t Restyled(std::uint32_t style, int row) {
   return flag >= 0 && flag < std::ssize(flags) ? style ^ flags[flag] : style;
 }
 
-/// Moves the held ends of a side. The side stays at least 1 long, and begins between 0 and `limit`: a layout
-/// has no numbers for anything else.
+/// Moves two opposite edges of a control by `by` pixels, or only the one that is held. `begin` is the left or
+/// upper edge. The move ends earlier if the control would otherwise begin left of the panel or above it, or
+/// become shorter than 1 pixel. `limit` is the width or height of the panel.
 void ShiftSide(int& begin, int& end, bool holdsBegin, bool holdsEnd, int by, int limit) {
+  // A control that moves as a whole may overhang the panel, but not leave it.
   if (holdsBegin) by = std::max(std::min(by, (holdsEnd ? limit : end) - 1 - begin), -begin);
+  // An edge that moves alone stops at the end of the panel.
   if (holdsEnd && !holdsBegin) by = std::max(std::min(by, std::max(limit - end, 0)), begin + 1 - end);
   if (holdsBegin) begin += by;
   if (holdsEnd) end += by;
@@ -74,12 +83,15 @@ void UIeditor::Open() {
   isActive_ = true;
   showBorders_ = true;
   selectedId_ = 0;
+  // The page is built anew with the borders of its widgets. The editor's window opens to the right of the
+  // panel.
   panel_.ShowPage("");
   HUDwnd::Open({UI_GetScreenWidth() + 10, 10}, windowSize, "UI Editor", {});
 }
 
 void UIeditor::Close() {
   EndDrag();
+  // The page is built anew, without what the editor has drawn over its widgets.
   if (isActive_.exchange(false)) panel_.ShowPage("");
   HUDwnd::Close();
 }
@@ -92,8 +104,6 @@ void UIeditor::Reset() {
 TWFwidget* UIeditor::Selected() const {
   return isActive_ && selectedId_ != 0 ? panel_.FindWidget(selectedId_) : nullptr;
 }
-
-// Changes.
 
 void UIeditor::Press(TWFwidget& widget, TWFpoint point) {
   if (widget.id == selectedId_) {
@@ -132,8 +142,12 @@ void UIeditor::Shift(const TWFrect& from, int edges, int dx, int dy) {
 
 void UIeditor::Override(const TWFwidget& widget, const TWFrect& rect, std::uint32_t style) {
   if (!widget.ownerPage) return;
+  // The page takes a number of pixels with `TWFwndApi::pixels` added to it. Smaller numbers stand for cells
+  // of the page's grid.
   const auto pixels = [](int count) { return TWFwndApi::pixels + std::max(count, 0); };
   const int width = rect.right - rect.left;
+  // Some lamps begin left of their declared place (see TWFwidget::Overhang), and the page takes the declared
+  // place.
   widget.ownerPage->SetLayoutOverride(widget.id, pixels(rect.left + TWFwidget::Overhang(style, width)),
                                       pixels(rect.top), pixels(width), pixels(rect.bottom - rect.top), style);
 }
@@ -148,6 +162,7 @@ void UIeditor::OnClick(bool /*withControlKey*/, TWFpoint point) {
     if (row == saveRow) {
       SaveLayouts();
     } else if (row != removeRow) {
+      // A click on any other row makes an override, even if it changes nothing.
       Override(*widget, RectOf(*widget), Restyled(widget->style, row));
     } else if (widget->ownerPage) {
       widget->ownerPage->RemoveLayoutOverride(widget->id);
@@ -164,11 +179,10 @@ void UIeditor::SaveLayouts() {
 }
 
 void UIeditor::ShowChange() {
+  // The page is built anew while the finger may still drag the widget, so the press has to go on.
   panel_.KeepPressDuring([this] { panel_.ShowPage(""); });
   Repaint();
 }
-
-// Drawing.
 
 void UIeditor::DrawRow(TWFdc& dc, int row, const std::string& text, bool isOn) {
   dc.SetTextColor(isOn ? white : black);
@@ -177,6 +191,8 @@ void UIeditor::DrawRow(TWFdc& dc, int row, const std::string& text, bool isOn) {
 
 void UIeditor::DrawFrame(TWFdc& dc) {
   const TWFwidget* const widget = Selected();
+  // The first row names the page whose layout a change concerns. That is the page which has declared the
+  // selected widget, and it can be embedded in the current page.
   const TWFpage* const page =
       widget && widget->ownerPage ? widget->ownerPage.load() : panel_.GetCurrentPage();
   DrawRow(dc, pageRow, "Page: " + (page ? page->Name() : ""));
@@ -207,7 +223,7 @@ void UIeditor::Decorate(TWFdc& dc, const TWFwidget& widget) const {
   const TWFfont before = dc.Font();
   dc.SelectFont(SmallFont());
   dc.SetTextColor(white);
-  // Side by side in the top left corner.
+  // The tags stand side by side, beginning in the widget's upper left corner.
   int left = rect.left;
   const auto tag = [&](const std::string& text, TWFcolour ground) {
     const TWFsize size = dc.GetTextExtent(text);
@@ -219,6 +235,7 @@ void UIeditor::Decorate(TWFdc& dc, const TWFwidget& widget) const {
   };
   if (showIds_) tag(std::to_string(widget.id), black);
   const std::uint32_t level = (widget.style & UI_LEVEL_MASK) >> UI_LEVEL_SHIFT;
+  // An access level of 0 means that everybody may use the widget.
   if (showAuthLevel_ && level != 0) tag(fmt::format("level {}", level), blue);
   if (checkTranslation_ && !TheApp->IsTranslated(widget.GetRawCaption())) tag("not translated", red);
   dc.SelectFont(before);

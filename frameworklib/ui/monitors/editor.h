@@ -9,64 +9,82 @@
 class TWFpanel;
 class TWFwidget;
 
-/// Moves, sizes and restyles the controls of the running panel, and saves that as the pages' layouts. While
-/// it is open, a touch selects a widget of the panel and does not press it. GUI thread, unless an operation
-/// says otherwise.
+/// The layout editor. With it a service engineer moves, sizes and restyles the controls of the running panel,
+/// and saves the result as the layouts of their pages. While the editor is open, a touch on a widget of the
+/// panel selects that widget, and does not press it.
+///
+/// Only the GUI thread may call these functions, unless a comment says otherwise.
 class UIeditor final : public HUDwnd {
  public:
   explicit UIeditor(TWFpanel& panel) : panel_(panel) {}
 
-  /// Closes it when it is open.
+  /// Opens the editor, or closes it when it is open.
   void Open();
   void Close() override;
-  /// Closes the editor and switches all its options off, for a new skin.
+  /// Closes the editor and switches all its options off. The panel calls this when it loads the pictures of a
+  /// skin.
   void Reset();
 
-  /// The selected widget; null while there is none, or it is not on the page.
+  /// Returns the selected widget. Returns null while the editor is closed, no widget is selected, or the
+  /// selected widget is not on the page.
   [[nodiscard]] TWFwidget* Selected() const;
 
-  // The pointer on a widget, while the editor is open.
-  /// Selects the widget, or takes hold of its edges when it is selected already.
+  // While the editor is open, the panel calls these when the pointer presses a widget, moves and is released.
+  /// Selects the widget. If the widget is selected already, the pointer takes hold of its edges: of those
+  /// near `point`, or of all when the point lies further inside.
   void Press(TWFwidget& widget, TWFpoint point);
+  /// Moves the held edges along with the pointer.
   void Drag(TWFpoint point);
   void EndDrag() { drag_.reset(); }
 
-  // By so many pixels.
+  // These move and size the selected widget by so many pixels.
   void MoveSelected(int dx, int dy);
   void SizeSelected(int dx, int dy);
 
-  // Any thread.
+  // The functions below are for any thread.
   [[nodiscard]] bool IsActive() const { return isActive_; }
-  /// True when no widget may be hidden, also while the editor is closed.
+  /// Returns true when the option SHOW_ALL_WIDGETS is on. No widget may be hidden then, even while the editor
+  /// is closed.
   [[nodiscard]] bool ShowsAllWidgets() const { return showAllWidgets_; }
-  /// Draws what the options ask for over a widget.
+  /// Draws over a widget what the options ask for, such as its border or id. Draws nothing while the editor
+  /// is closed.
   void Decorate(TWFdc& dc, const TWFwidget& widget) const;
 
  private:
+  /// A switch in the editor's window, with its name and the member that holds its state.
   struct Option;
   static const Option options[];
 
+  /// What a drag holds.
   struct Grip {
-    int edges = 0;
-    TWFpoint point;
-    TWFrect rect;  ///< the widget's place when the drag began
+    int edges = 0;   ///< the held edges, as bits of TWFwidget::Edge
+    TWFpoint point;  ///< where the drag began
+    TWFrect rect;    ///< the widget's place when the drag began
   };
 
   void DrawFrame(TWFdc& dc) override;
+  /// Draws the rows that tell of the selected widget.
   void DrawSelection(TWFdc& dc, const TWFwidget& widget);
+  /// Draws the text of a row in white. The text of a switch that is off is nearly black.
   void DrawRow(TWFdc& dc, int row, const std::string& text, bool isOn = true);
   void OnClick(bool withControlKey, TWFpoint point) override;
 
+  /// Moves the given edges of the selected widget by `dx` and `dy` pixels from where they are in `from`. The
+  /// edges are bits of TWFwidget::Edge.
   void Shift(const TWFrect& from, int edges, int dx, int dy);
+  /// Gives a widget another place and style than its page declares. The page uses them each time it is shown.
   static void Override(const TWFwidget& widget, const TWFrect& rect, std::uint32_t style);
+  /// Writes the layouts of all pages that are shown into their files.
   void SaveLayouts();
-  /// Builds the page anew with its overrides, and draws the editor's own window.
+  /// Builds the page anew, so that it shows its changes, and draws the editor's own window.
   void ShowChange();
 
   TWFpanel& panel_;
-  plat::Shared<bool> isActive_ = false;
-  plat::Shared<int> selectedId_ = 0;
+  plat::Shared<bool> isActive_ = false;  ///< the editor is open
+  plat::Shared<int> selectedId_ = 0;     ///< the id of the selected widget, or 0
+
+  // The states of the options; `options` has their names.
   plat::Shared<bool> showIds_ = false, showBorders_ = false, showAuthLevel_ = false;
   plat::Shared<bool> checkTranslation_ = false, showAllWidgets_ = false;
-  std::optional<Grip> drag_;
+  std::optional<Grip> drag_;  ///< none while nothing is dragged
 };

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr int windowWidth = 180;
+/// The time between two reports of the gateway while the window is open.
 constexpr int reportsEveryMs = 5;
 
 }  // namespace
@@ -32,6 +33,7 @@ void TWFfbMonitor::Close() {
 
 std::vector<TWFfbMonitor::Row> TWFfbMonitor::Rows(const IOB_FB& block) {
   std::vector<Row> rows;
+  // Adds a group of rows, with an empty row before it. `labelEnd` is put behind each label.
   const auto add = [&](const std::vector<IOB_FB::Shown>& group, std::string_view labelEnd) {
     if (!rows.empty() && !group.empty()) rows.emplace_back();
     for (const auto& [name, value, isReal] : group) {
@@ -46,8 +48,6 @@ std::vector<TWFfbMonitor::Row> TWFfbMonitor::Rows(const IOB_FB& block) {
   return rows;
 }
 
-/// The function block shown so far, or its successor once the machine was built anew and runs: only then its
-/// gateway has the new one.
 std::shared_ptr<IOB_FB> TWFfbMonitor::FindBlock() const {
   const std::shared_ptr<IOB_FB> shown = block_.lock();
   std::shared_ptr<IOB_FB> namesake;
@@ -57,15 +57,18 @@ std::shared_ptr<IOB_FB> TWFfbMonitor::FindBlock() const {
       if (!namesake && block->Name() == name_) namesake = block;
     }
   }
+  // A new block counts only while the cycle runs, because its gateway does not know it earlier.
   return namesake && TheAutomation && TheAutomation->IsRunning() ? namesake : shown;
 }
 
 void TWFfbMonitor::Update() {
   const std::shared_ptr<IOB_FB> block = FindBlock();
   if (!block) {
+    // The labels stay, but without a block they have no values.
     for (Row& row : rows_) row.value.clear();
     return;
   }
+  // A new block has to be asked for its reports, too.
   if (std::exchange(block_, block).lock() != block) block->SetOutputMode(reportsEveryMs);
   rows_ = Rows(*block);
   Resize({windowWidth, HeightFor(static_cast<int>(rows_.size()))});

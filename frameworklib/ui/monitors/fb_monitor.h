@@ -8,26 +8,30 @@
 
 class IOB_FB;
 
-/// The inputs, results and parameters of one function block, all of which its gateway reports while the
-/// window is open. It keeps to the block of that name when the machine is built anew.
+/// Shows the inputs, results and parameters of one function block. The gateway reports all of them only while
+/// the window is open. After a restart of the machine the window shows the new block of the same name.
 class TWFfbMonitor final : public HUDwnd {
  public:
-  /// Closes it when it is open.
+  /// Opens the window with its corner at this place of the screen, or closes it when it is open.
   void Open(int x, int y, const std::shared_ptr<IOB_FB>& block);
+  /// Also ends the gateway's reports.
   void Close() override;
 
   struct Row {
-    std::string label, value;  ///< empty between two groups
+    std::string label, value;  ///< both are empty in the row between two groups
   };
+  /// Returns the rows of the window with the block's present values.
   [[nodiscard]] static std::vector<Row> Rows(const IOB_FB& block);
 
  private:
+  /// Returns the block to show. That is the one shown so far, or after a restart of the machine the new one
+  /// of the same name.
   [[nodiscard]] std::shared_ptr<IOB_FB> FindBlock() const;
   void Update() override;
   void DrawFrame(TWFdc& dc) override;
   void DrawValues(TWFdc& dc) override;
 
   std::weak_ptr<IOB_FB> block_;
-  std::string name_;
-  std::vector<Row> rows_;
+  std::string name_;       ///< the block's
+  std::vector<Row> rows_;  ///< what the window shows, as it was at the last refresh
 };

@@ -10,12 +10,12 @@ using enum IOB204_GATEWAY::Statistic;
 
 constexpr int columnWidth = 200, rowCount = 17;
 
-/// Row 0 has the gateway's name.
+/// The rows of a column. Row 0 has the gateway's name, and the rows that are missing here stay empty.
 constexpr struct Figure {
   int row;
   const char* label;
   IOB204_GATEWAY::Statistic statistic;
-  bool isResettable = false;
+  bool isResettable = false;  ///< a click sets the figure to 0
 } figures[] = {
     {1, "Temperature:", temperature},
     {2, "Instant.Loop Time:", loopTime},
@@ -46,7 +46,8 @@ void TWFgatewayMonitor::Update() {
     const auto& statistics = gateway->statistics;
     columns_.push_back({gateway->Number(), gateway->Name(), {statistics.begin(), statistics.end()}});
   }
-  // Without a gateway there is still a title bar to close it by.
+  // Without any gateway the window still has the width of one column, so that it can be closed by its title
+  // bar.
   Resize({std::max<int>(std::ssize(columns_), 1) * columnWidth, HeightFor(rowCount)});
 }
 

@@ -6,18 +6,19 @@
 
 #include "frameworklib/ui/monitors/hud_wnd.h"
 
-/// The load and the temperature of every gateway, one in each column. A click on a greatest number of PDOs
-/// sets it to 0.
+/// Shows the load and the temperature of all gateways, each in a column of its own. Two of the rows tell how
+/// many PDOs (messages with process data) were sent to the gateway together at most, and how many came
+/// together. A click on such a number sets it to 0.
 class TWFgatewayMonitor final : public HUDwnd {
  public:
-  /// Closes it when it is open.
+  /// Opens the window, or closes it when it is open.
   void Open();
 
  private:
   struct Column {
-    int gateway = 0;
+    int gateway = 0;  ///< the gateway's number
     std::string name;
-    std::vector<std::int32_t> statistics;
+    std::vector<std::int32_t> statistics;  ///< by IOB204_GATEWAY::Statistic
   };
 
   void Update() override;
@@ -25,5 +26,5 @@ class TWFgatewayMonitor final : public HUDwnd {
   void DrawValues(TWFdc& dc) override;
   void OnClick(bool withControlKey, TWFpoint point) override;
 
-  std::vector<Column> columns_;
+  std::vector<Column> columns_;  ///< what the window shows, as it was at the last refresh
 };

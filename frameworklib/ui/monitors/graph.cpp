@@ -10,6 +10,7 @@ namespace {
 using Mark = TWFrecorder::Tick::Mark;
 
 constexpr TWFsize windowSize{870, 285}, plotSize{720, 260};
+/// How many records fit into the plot when each takes one pixel.
 constexpr int shownTicks = plotSize.width - TWFchart::scaleWidth;
 
 constexpr std::array<TWFcolour, TWFrecorder::maxTraces> traceColours = {
@@ -31,15 +32,15 @@ void TWFgraph::AddTrace(const char* name, const TWFrecorder::Word* data, int min
   if (data != nullptr) recorder_.AddTrace(name, *data, minimum, maximum, onRequest);
 }
 
-// Sampling.
-
 void TWFgraph::Open(int x, int y) {
   if (IsOpen()) return;
-  run_ = false;
+  isRunning_ = false;
   selected_.reset();
   zoom_ = 100;
   HUDwnd::Open({x, y}, windowSize, "Graph", {.refreshMs = 120, .titleFormat = DT_LEFT, .isOpaque = true});
-  if (thread_.joinable()) return;  // the last window went with its panel
+  // The thread still runs when the panel was destroyed and took the last window with it, because Close was
+  // not called then.
+  if (thread_.joinable()) return;
   stop_.reset();
   thread_ = plat::Thread("Graph", plat::Priority::normal, [this] { SamplingThread(); });
 }
@@ -51,10 +52,13 @@ void TWFgraph::Close() {
 }
 
 void TWFgraph::SamplingThread() {
+  // Each turn of the outer loop makes a timer for the period that the operator has chosen last.
   for (;;) {
     const int period = period_;
+    // The timer takes its period in µs.
     plat::PeriodicTimer timer(period * 1000L);
     while (period == period_) {
+      // Item 0 is `stop_`: the window is being closed.
       if (plat::wait_any({&stop_, &timer}) == 0) return;
       Sample();
     }
@@ -62,10 +66,8 @@ void TWFgraph::SamplingThread() {
 }
 
 void TWFgraph::Sample() {
-  if (run_) recorder_.Sample(period_);
+  if (isRunning_) recorder_.Sample(period_);
 }
-
-// Drawing.
 
 void TWFgraph::DrawFrame(TWFdc& dc) {
   std::vector<TitleButton> buttons = ChartButtons();
@@ -73,6 +75,7 @@ void TWFgraph::DrawFrame(TWFdc& dc) {
   DrawTitleButtons(dc, buttons);
   DrawScale(dc);
   for (int row = 0; const TWFrecorder::Trace& trace : shown_.traces) {
+    // The selected trace has a coloured band behind its name.
     if (row == selected_) Fill(dc, {19, RowTop(row) + 2, 89, RowTop(row) + 12}, selection);
     DrawCell(dc, trace.name, 20, 115, row, DT_LEFT);
     DrawLegendBox(dc, row, trace.isVisible ? std::optional(traceColours[row]) : std::nullopt);
@@ -88,6 +91,7 @@ void TWFgraph::DrawValues(TWFdc& dc) {
 }
 
 void TWFgraph::DrawBySamples(TWFdc& dc) {
+  // Each record has a column of one pixel. `age` counts from the newest record back.
   std::vector<int> columns;
   for (int age = 0; age < std::min<int>(std::ssize(shown_.ticks), shownTicks); ++age) {
     columns.push_back(plot_.width - 1 - age);
@@ -95,6 +99,7 @@ void TWFgraph::DrawBySamples(TWFdc& dc) {
   }
   DrawTraces(dc, columns);
 
+  // When the operator has clicked into the plot, a line stands there with the value of the selected trace.
   const auto value = ReadOut();
   if (!value) return;
   DrawMark(dc, cursor_.x - plotLeft, cursorLine);
@@ -105,11 +110,12 @@ void TWFgraph::DrawBySamples(TWFdc& dc) {
 
 std::optional<std::int64_t> TWFgraph::ReadOut() const {
   const int age = plotLeft + plot_.width - 1 - cursor_.x;
-  if (timeScale_ || run_ || !selected_ || age >= shownTicks) return std::nullopt;
+  if (timeScale_ || isRunning_ || !selected_ || age >= shownTicks) return std::nullopt;
   return shown_.ValueAt(*selected_, age);
 }
 
 void TWFgraph::DrawByTime(TWFdc& dc) {
+  // The longest period that the operator can choose, in ms.
   constexpr int longestPeriod = 100;
   const int count = std::min<int>(std::ssize(shown_.ticks), shownTicks + 1);
   if (count < 2) return;
@@ -117,12 +123,17 @@ void TWFgraph::DrawByTime(TWFdc& dc) {
   const std::int64_t now = ticks->ms;
   DrawSecondLines(dc, now);
 
+  // Records older than this are not drawn, even if the plot has room for them. Without a pause in the
+  // recording no record is that old, because at most `longestPeriod` lies between two records.
   const std::int64_t oldest = now - std::int64_t{std::min(count, shownTicks)} * longestPeriod;
+  // `age` counts from the newest record back. The loop ends when the plot is full.
   std::vector<int> columns = {plot_.width};
   for (int age = 1; age < count && columns.back() > scaleWidth && ticks[age - 1].ms > oldest; ++age) {
-    // A pause may have lasted for days.
+    // After a pause of weeks the number of periods would be too large for an int. The limit lies far beyond
+    // the left edge of the plot.
     const auto periods = static_cast<int>(std::min<std::int64_t>((now - ticks[age].ms) / period_, 10'000));
     const int x = plot_.width - (doubleWidth_ ? 2 : 1) * periods;
+    // A dark band fills the gap before a record that came late.
     if (ticks[age - 1].mark == Mark::late) FillPlot(dc, {x, 2, columns.back(), plot_.height - 2}, lateBand);
     columns.push_back(x);
   }
@@ -131,11 +142,15 @@ void TWFgraph::DrawByTime(TWFdc& dc) {
 
 void TWFgraph::DrawSecondLines(TWFdc& dc, std::int64_t now) {
   const int period = period_;
-  const int perSecond = 1000 / period;
+  const int perSecond = 1000 / period;  // records in a second
+  // With "Zx2" the lines for whole and half seconds stand twice as far apart.
   const int stretch = doubleWidth_ ? 2 : 1;
+  // The lines move to the left as time goes on. They only tell how long a second is, because they lie
+  // somewhat to the right of where a second begins. The loop ends near the numbers of the scale.
   const int newest = plot_.width + scaleWidth - static_cast<int>(now / period % perSecond);
   for (int x = newest; x > 2 * scaleWidth; x -= stretch * perSecond) {
     DrawMark(dc, x, grey);
+    // At a period of 100 ms a tenth of a second is one pixel, so the lines would fill the plot.
     for (int tenth = 1; grid_ && period < 100 && tenth < 10; ++tenth) {
       DrawMark(dc, x + tenth * perSecond / 10, tenthLine);
     }
@@ -154,16 +169,16 @@ void TWFgraph::DrawTraces(TWFdc& dc, const std::vector<int>& columns) {
   }
 }
 
-// Presses.
-
 void TWFgraph::OnClick(bool /*withControlKey*/, TWFpoint point) {
   cursor_ = point;
   const int row = RowAt(point.y);
+  // The legend at the left has a row for each trace: first the box with its colour, then its name. A click
+  // below these rows starts or stops the recording.
   const bool onBox = point.x < 16;
   const bool onName = point.x > 20 && point.x < 130;
   if (!onBox && !onName) return;
   if (row >= traceCount) {
-    run_ = !run_;
+    isRunning_ = !isRunning_;
   } else if (onBox) {
     recorder_.ToggleVisible(row);
   } else {

@@ -8,54 +8,65 @@
 #include "platform/threads/thread.h"
 #include "platform/threads/wait.h"
 
-/// A chart recorder for up to eight words of the machine. While its window is open and runs, a thread of its
-/// own samples them every 1 to 100 ms.
+/// A chart recorder for up to eight words of the machine, such as speeds. While its window is open, a thread
+/// of the graph's own can record the words every 1 to 100 ms. The operator starts and stops the recording
+/// with the button "RUN". The records stay when the window is closed.
 class TWFgraph final : public TWFchart {
  public:
   TWFgraph();
   ~TWFgraph() override;
 
-  // Any thread but the automation cycle.
-  /// The word is read until the traces are removed. A name that is there already and a ninth trace are
-  /// ignored; a null name removes all traces. `onRequest`: its value is shown, but not sampled.
+  // AddTrace and RemoveTraces are for any thread but that of the automation cycle.
+  /// Adds a word to those that the graph shows. TWFrecorder::AddTrace tells what the arguments mean. The word
+  /// must live until RemoveTraces has removed it. A null name removes all traces.
   void AddTrace(const char* name, const TWFrecorder::Word* data, int minimum, int maximum,
                 bool onRequest = false);
-  /// To be called before the words of the traces are freed.
+  /// Removes all traces with their records. To be called before the words of the traces are freed.
   void RemoveTraces() { recorder_.RemoveTraces(); }
 
-  // GUI thread.
-  /// Does nothing while the graph is open.
+  // The functions below are for the GUI thread.
+  /// Opens the window with its corner at this place of the screen. Does nothing while the window is open.
   void Open(int x, int y);
   void Close() override;
-  /// The selected trace's value under the last click, while the graph stands still and has no time scale.
+  /// Returns the value of the selected trace at the place of the last click. Returns nothing while the graph
+  /// records, while it has a time scale, or when there is no record at that place.
   [[nodiscard]] std::optional<std::int64_t> ReadOut() const;
 
-  /// Samples the traces once, unless the graph stands still.
+  /// Records the present values once. Does nothing while the recording is stopped. Called by the sampling
+  /// thread.
   void Sample() override;
 
  private:
+  /// Calls Sample once in each period until the window is closed.
   void SamplingThread();
 
   void Update() override { shown_ = recorder_.Copy(); }
   void DrawFrame(TWFdc& dc) override;
   void DrawValues(TWFdc& dc) override;
+  /// Draws the records side by side, one pixel for each, whatever time has passed between them.
   void DrawBySamples(TWFdc& dc);
+  /// Draws each record at the time at which it was taken. The newest record stands at the right edge of the
+  /// plot.
   void DrawByTime(TWFdc& dc);
+  /// Draws upright lines that show how long a second is. `now` is the time of the newest record, in ms.
   void DrawSecondLines(TWFdc& dc, std::int64_t now);
-  /// `columns`: the x of each tick, from the newest back.
+  /// Draws the curves of all visible traces. `columns` has the x of each record in the plot, from the newest
+  /// back.
   void DrawTraces(TWFdc& dc, const std::vector<int>& columns);
   void OnClick(bool withControlKey, TWFpoint point) override;
   void OnTitleButton(int index) override;
 
   TWFrecorder recorder_;
-  TWFrecorder::Recording shown_;
+  TWFrecorder::Recording shown_;  ///< what the window shows, as it was at the last refresh
+  /// The states of three title buttons. "T/S" draws the records at their times. "Grid" adds lines for the
+  /// tenths of a second, and "Zx2" makes the time scale twice as wide.
   bool timeScale_ = true, grid_ = false, doubleWidth_ = false;
-  std::optional<int> selected_;
-  TWFpoint cursor_;
+  std::optional<int> selected_;  ///< the trace whose value ReadOut returns
+  TWFpoint cursor_;              ///< the place of the last click in the window
 
-  plat::Event stop_{plat::Event::Reset::manual};
+  plat::Event stop_{plat::Event::Reset::manual};  ///< ends the sampling thread
   plat::Thread thread_;
 };
 
-/// The program's graph. Machine control adds its traces, a service page opens it.
+/// The program's graph. The machine's configuration adds its traces, and a service page opens the window.
 extern TWFgraph TheGraph;

@@ -17,6 +17,8 @@
 
 namespace {
 
+// All measures are in pixels. A press less than `closeZone` from the left edge of the title bar closes the
+// window.
 constexpr int titleBarHeight = 16;
 constexpr int closeZone = 20;
 constexpr int switchHeight = 12;
@@ -26,7 +28,8 @@ constexpr double opacity = 240.0 / 255;
 
 constinit std::vector<HUDwnd*> openWindows;
 
-/// The place nearest to `corner` that leaves the close circle and a piece of the title bar within reach.
+/// Returns the place nearest to `corner` at which the close circle and a piece of the title bar stay on the
+/// screen. Otherwise nobody could close the window or drag it back.
 QPoint WithinReach(QPoint corner) {
   constexpr QSize reach(100, 20);
   const QRect desktop = QGuiApplication::primaryScreen()->virtualGeometry();
@@ -36,7 +39,8 @@ QPoint WithinReach(QPoint corner) {
 
 }  // namespace
 
-/// The window on the screen.
+/// The window as Qt shows it. It presents the picture that its owner has drawn, and hands presses to the
+/// owner.
 class HUDwnd::Frame : public QWidget {
  public:
   Frame(HUDwnd& owner, int refreshMs)
@@ -49,11 +53,13 @@ class HUDwnd::Frame : public QWidget {
     setCursor(Qt::ArrowCursor);
     timers_.Start(0, refreshMs);
   }
-  /// With `owner_` still set, nobody has closed the window: it goes with the panel.
+  /// The owner is still set when nobody has closed the window. The panel is then being destroyed, and takes
+  /// its windows with it.
   ~Frame() override {
     if (owner_) owner_->ForgetWindow();
   }
 
+  /// Closes the window. Qt destroys it later, because it may be handling one of its own events just now.
   void Dismiss() {
     owner_ = nullptr;
     timers_.Stop(0);
@@ -61,12 +67,14 @@ class HUDwnd::Frame : public QWidget {
     deleteLater();
   }
 
+  /// Shows this picture from now on. The window gets the picture's size.
   void Show(QImage picture) {
     const bool isNewShape = picture.size() != picture_.size();
     picture_ = std::move(picture);
     if (isNewShape) {
       setFixedSize(picture_.size());
-      // Round corners also where the screen blends no windows.
+      // The mask gives the window round corners even where the screen can't blend windows. Windows that are
+      // only drawn in memory support no mask.
       if (!TWFdisplay::IsInMemory()) setMask(QBitmap::fromImage(picture_.createAlphaMask()));
     }
     update();
@@ -92,7 +100,8 @@ class HUDwnd::Frame : public QWidget {
   }
   void mouseReleaseEvent(QMouseEvent*) override { anchor_.reset(); }
 
-  /// A click has brought the keyboard here. Function keys and arrows are still meant for the panel.
+  /// After a click this window has the keyboard. Function keys and arrows go on to the panel, because they
+  /// are still meant for it. Keys that type a text are dropped.
   void keyPressEvent(QKeyEvent* event) override {
     QWidget* const panel = parentWidget();
     if (!panel || !event->text().isEmpty()) return;
@@ -105,17 +114,15 @@ class HUDwnd::Frame : public QWidget {
   }
 
  private:
-  HUDwnd* owner_;  ///< null once it is closed
+  HUDwnd* owner_;  ///< null once the window is closed
   QImage picture_;
-  std::optional<QPoint> anchor_;  ///< where the title bar is held
+  std::optional<QPoint> anchor_;  ///< the point at which the title bar is held during a drag
   TWFtimers timers_{[this](int) { owner_->Draw(); }};
 };
 
 HUDwnd::~HUDwnd() {
   HUDwnd::Close();
 }
-
-// Opening and closing.
 
 TWFsize HUDwnd::ScreenSize() {
   const QSize size = QGuiApplication::primaryScreen()->size();
@@ -129,7 +136,8 @@ void HUDwnd::Open(TWFpoint place, TWFsize size, std::string_view title, const Lo
   titleFormat_ = look.titleFormat;
   if (place.x < 0) place.x += ScreenSize().width - size.width;
   if (place.y < 0) place.y += ScreenSize().height - size.height;
-  // The machine's own screen has no room beside the panel.
+  // The screen of the machine's own computer has no room beside the panel. So the window opens over the
+  // panel's top left corner.
   if (WriteFilter_EditionSupported()) place = {5, 5};
 
   frame_ = std::make_unique<Frame>(*this, look.refreshMs).release();
@@ -143,6 +151,7 @@ void HUDwnd::Open(TWFpoint place, TWFsize size, std::string_view title, const Lo
 
 void HUDwnd::Close() {
   if (!frame_) return;
+  // The panel gets the keyboard back from a window that had it after a click.
   const bool hadKeyboard = QGuiApplication::focusWindow() == frame_->windowHandle();
   frame_->Dismiss();
   if (hadKeyboard && frame_->parentWidget()) frame_->parentWidget()->activateWindow();
@@ -156,6 +165,7 @@ void HUDwnd::ForgetWindow() {
 }
 
 void HUDwnd::CloseAll() {
+  // This works on a copy, because each window that closes leaves the list.
   for (HUDwnd* window : std::vector(openWindows)) window->Close();
 }
 
@@ -182,8 +192,6 @@ bool HUDwnd::Press(bool withControlKey, TWFpoint point) {
   return true;
 }
 
-// Drawing.
-
 void HUDwnd::Repaint() {
   if (!frame_) return;
   Draw();
@@ -193,17 +201,19 @@ void HUDwnd::Repaint() {
 void HUDwnd::Draw() {
   Update();
   TWFdc dc(size_.width, size_.height);
-  const auto begin = [&] {
+  // Each part begins with the same font and colour, whatever the part before it has selected.
+  const auto selectTitleText = [&] {
     dc.SelectFont(TitleFont());
     dc.SetTextColor(white);
   };
   DrawGround(dc);
   zones_.clear();
-  begin();
+  selectTitleText();
   DrawFrame(dc);
-  begin();
+  selectTitleText();
   DrawValues(dc);
-  begin();
+  selectTitleText();
+  // The title is drawn last, because only now it is known where the buttons begin.
   const int titleEnd = zones_.empty() ? size_.width - closeZone : zones_.front().left;
   dc.DrawText(title_, {closeZone, 1, titleEnd, firstRowTop}, titleFormat_ | DT_END_ELLIPSIS);
   frame_->Show(std::move(dc.Picture()));
@@ -212,6 +222,7 @@ void HUDwnd::Draw() {
 void HUDwnd::DrawGround(TWFdc& dc) const {
   dc.DrawRoundRect({0, 1, size_.width, size_.height}, cornerRadius, {.fill = grey});
   dc.DrawRoundRect({0, 0, size_.width, titleBarHeight}, cornerRadius, {.fill = titleBarColour});
+  // Only the upper corners of the title bar are round, so its lower half is filled once more as a rectangle.
   Fill(dc, {0, titleBarHeight / 2, size_.width, titleBarHeight}, titleBarColour);
   dc.DrawEllipse({5, 2, 16, 13}, {.fill = white, .outline = TWFpen{light}});
 }
@@ -234,7 +245,8 @@ void HUDwnd::Fill(TWFdc& dc, const TWFrect& rect, TWFcolour colour) {
 void HUDwnd::DrawCell(TWFdc& dc, std::string_view text, int left, int right, int row, unsigned format) {
   static const TWFfont smallerFonts[] = {UI_MakeFont("Arial", 12, true), SmallFont()};
   const TWFfont before = dc.Font();
-  // A number that is cut off would pass for another one.
+  // A text that is still too wide in the smallest font is cut off. A smaller font comes first, because a
+  // number that has lost its end would pass for another number.
   for (const TWFfont& font : smallerFonts) {
     if (before == SmallFont() || dc.GetTextExtent(text).width <= right - left) break;
     dc.SelectFont(font);
@@ -259,10 +271,13 @@ void HUDwnd::DrawSwitch(TWFdc& dc, const TitleButton& button, TWFpoint corner) {
 
 void HUDwnd::DrawTitleButtons(TWFdc& dc, std::span<const TitleButton> buttons) {
   zones_.resize(buttons.size());
+  // The last button ends 10 pixels before the window's right edge, and the others stand to the left of it, 2
+  // pixels apart.
   int right = size_.width - 10;
   for (std::size_t i = buttons.size(); i-- > 0;) {
     const int left = right - SwitchWidth(dc, buttons[i].label);
     DrawSwitch(dc, buttons[i], {left, 2});
+    // A press counts for the button over the whole height of the title bar.
     zones_[i] = {left - 1, 0, right + 1, firstRowTop};
     right = left - 2;
   }

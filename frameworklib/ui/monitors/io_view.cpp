@@ -11,19 +11,22 @@ namespace {
 
 using Word = plat::Shared<std::uint64_t>;
 
-/// The words of a field's object by which it is forced.
+/// What is needed to force a field. The cycle computes the object that holds the field in this way:
+///
+///     (unforced & mask) | value
 struct Force {
-  Word& mask;
-  Word& value;         ///< holds the forced bits
-  std::uint64_t now;   ///< as the driver sees or gives it
-  std::uint64_t free;  ///< as it would be without a force
-  bool isPermanent;    ///< no bus writes the object
+  Word& mask;              ///< has a 0 for each forced bit
+  Word& value;             ///< holds the values of the forced bits
+  std::uint64_t present;   ///< the object as the driver sees it, or gives it to the device
+  std::uint64_t unforced;  ///< the object as it would be without a force
+  bool isPermanent;        ///< the field can't be released, because the program runs without buses
   ACC_FIELD bits;
 
   [[nodiscard]] bool IsOn() const { return isPermanent || (~mask & bits.Mask()) != 0; }
   void Put(std::int64_t field) const { value = bits.With(value, field); }
 };
 
+/// Returns what is needed to force the field. Returns nothing for a row that is no field.
 std::optional<Force> ForceOf(const TWFdrv& driver, const TWFioCell& cell) {
   if (!driver.device || cell.kind != TWFioCell::field || cell.number < 1 || cell.number > ACC_DEV::maxPdos) {
     return std::nullopt;
@@ -33,15 +36,21 @@ std::optional<Force> ForceOf(const TWFdrv& driver, const TWFioCell& cell) {
     const std::uint64_t given = pdo.data->Load();
     return Force{pdo.mask, pdo.set, given, given, false, cell.bits};
   }
+  // Without buses no device sends anything, and each cycle takes what stands in `latest`. So the value is set
+  // there.
   ACC_RXPDO& pdo = driver.device->rxPdos[cell.number - 1];
   const bool hasNoBus = TheApp->debugAutomation;
   return Force{pdo.mask, hasNoBus ? pdo.latest : pdo.set, pdo.data->Load(), pdo.latest, hasNoBus, cell.bits};
 }
 
+/// Returns a row of the driver's table with its present value and text.
 TWFioCell ReadCell(const TWFdrv& driver, const TWFioList::Row& row) {
   TWFioCell cell{row, 0, row.name};
   if (row.kind == TWFioCell::title) return cell;
+  // A table may name more bits than an object has. The field that begins behind the last bit is shown from
+  // bit 0 on again.
   cell.bits.offset %= ACC_FIELD::imageBits;
+  // Only numbers of a usual size are shown with a sign.
   cell.bits.isSigned &= row.bits.width == 8 || row.bits.width == 16 || row.bits.width == 32;
   cell.value = driver.GetIoValue(cell);
   if (row.kind == TWFioCell::field) {
@@ -70,13 +79,15 @@ std::vector<TWFioGroup> UI_ReadIo(const TWFdrv& driver) {
 void UI_ToggleForce(TWFdrv& driver, const TWFioCell& cell) {
   const auto force = ForceOf(driver, cell);
   if (!force || force->isPermanent) return;
-  // The cycle may come between any two steps, and must not find a mixture of two values.
+  // The cycle may read the words between any two of these steps. So `value` holds the present bits before
+  // they are cut out of the mask, and still holds the unforced ones when they are let through again.
+  // Otherwise the cycle could find a mixture of two values.
   if (force->IsOn()) {
-    force->Put(cell.bits.Of(force->free));
+    force->Put(cell.bits.Of(force->unforced));
     force->mask.fetch_or(cell.bits.Mask());
     force->Put(0);
   } else {
-    force->Put(cell.bits.Of(force->now));
+    force->Put(cell.bits.Of(force->present));
     force->mask.fetch_and(~cell.bits.Mask());
   }
 }

@@ -8,27 +8,33 @@
 
 class TWFdrv;
 
-// A driver's named I/O as the panel and the web pages show it, and the forcing of its fields. Any thread.
+// These functions read a driver's process data for the panel and the web pages, and force fields of these
+// data. A forced field keeps a given value, whatever the device or the driver says.
 
+/// A row of the table that names a driver's process data, with its present value.
 struct TWFioCell : TWFioList::Row {
   std::int64_t value = 0;
-  /// The title, "RX1: 0x…" of an object, or the number in a field.
+  /// The row's text: the name of a title, "RX1: 0x…" for a whole object, or a field's value.
   std::string text;
   bool isForced = false;
 
+  /// Returns true for a field that consists of a single bit.
   [[nodiscard]] bool IsBit() const { return kind == field && bits.width == 1; }
 };
-/// Each group begins with its title, unless the driver's table begins without one.
+/// A title with the rows below it. Rows that stand before the first title form a group without one.
 using TWFioGroup = std::vector<TWFioCell>;
 
-/// Empty for a driver without a device or a table.
+/// Returns the driver's process data as they are now. Empty for a driver without a device or a table. Any
+/// thread may call.
 [[nodiscard]] std::vector<TWFioGroup> UI_ReadIo(const TWFdrv& driver);
 
-// A force takes effect in the next cycle, and lasts as long as the device. Without buses ("-debug_auto")
-// received fields are always forced.
-/// Holds the field at its present value, or gives it back to the device or the driver.
+// These functions force a field. That takes effect in the next cycle. A force ends when the field is
+// released, or when the machine is started anew. While the program runs without buses ("-debug_auto"), all
+// received fields are forced and can't be released. Only one thread at a time may call these functions.
+/// Forces the field to its present value. Releases a field that is forced already, so that the value of the
+/// device or driver counts again.
 void UI_ToggleForce(TWFdrv& driver, const TWFioCell& cell);
-/// Gives a forced field the low bits of `value`; another field stays as it is.
+/// Gives a forced field the low bits of `value`. Does nothing for a field that is not forced.
 void UI_SetForcedValue(TWFdrv& driver, const TWFioCell& cell, std::int64_t value);
-/// Inverts a forced field of a single bit.
+/// Inverts the bits of a forced field. Does nothing for a field that is not forced.
 void UI_InvertForcedValue(TWFdrv& driver, const TWFioCell& cell);

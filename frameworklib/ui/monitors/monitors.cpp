@@ -16,6 +16,7 @@ TWFmonitors::~TWFmonitors() {
 
 void TWFmonitors::Toggle(Kind kind) {
   if (!instance) return;
+  // Each monitor's Open also closes the monitor when it is open.
   switch (kind) {
     case Kind::automation:
       return instance->automation.Open();

@@ -10,6 +10,7 @@ namespace {
 
 constexpr int columnWidth = 250;
 
+/// Returns all state machines that are registered, with their present states.
 std::vector<TWFstateList::Copy> AllLists() {
   std::vector<TWFstateList::Copy> lists;
   while (auto list = TWFstateList::CopyAt(static_cast<int>(lists.size()))) lists.push_back(std::move(*list));
@@ -27,8 +28,10 @@ void TWFphaseMonitor::Open() {
 void TWFphaseMonitor::Update() {
   lists_ = AllLists();
   const int count = static_cast<int>(lists_.size());
+  // 50 pixels of the screen's height are left for the title bar and the distance to the screen's edges.
   const int mostRows = std::max((ScreenSize().height - 50) / rowHeight, 1);
   const int columns = std::max((count + mostRows - 1) / mostRows, 1);
+  // When one column is too small, all columns get about the same number of rows.
   rows_ = columns > 1 ? (count + columns) / columns : count;
   Resize({columns * columnWidth + 10, HeightFor(rows_)});
 }
@@ -37,6 +40,7 @@ void TWFphaseMonitor::DrawFrame(TWFdc& dc) {
   DrawColumnLines(dc, columnWidth);
   for (int i = 0; i < std::ssize(lists_); ++i) {
     const int x = i / rows_ * columnWidth, row = i % rows_;
+    // DrawSwitch has left a smaller font selected.
     dc.SelectFont(TitleFont());
     DrawCell(dc, lists_[i].title, x + 5, x + 100, row, DT_RIGHT);
     DrawSwitch(dc, {"LOG", lists_[i].log}, {x + 220, RowTop(row) + 1});
@@ -73,6 +77,7 @@ void TWFphaseMonitor::WriteJson(TWFhttpresource& page) {
   TWFwebCells cells;
   int line = 0;
   for (const TWFstateList::Copy& list : AllLists()) cells.AddLine(line++, HTTP_EscapeScript(list.current));
+  // The list ends with an empty text, for which the page has no cell.
   cells.AddLine(line, "");
   cells.Write(page, "PhaseMonitorData", "pair");
 }

@@ -7,13 +7,16 @@
 
 class TWFhttpresource;
 
-/// The present state of every state machine. A click on one switches the log of its changes.
+/// Shows the present state of every state machine of drivers and machine tasks. A click on a state machine
+/// switches the log of its changes on or off.
 class TWFphaseMonitor final : public HUDwnd {
  public:
-  /// Closes it when it is open.
+  /// Opens the window, or closes it when it is open.
   void Open();
 
-  // For the web pages, any thread. An index without a state machine changes nothing.
+  // These are for the web pages, and any thread may call them. WriteHtml writes the table with its labels,
+  // and WriteJson the states, which the page asks for again and again. `index` is the place of a state
+  // machine in the table, from 0. For an index without a state machine nothing changes.
   static void WriteHtml(TWFhttpresource& page);
   static void WriteJson(TWFhttpresource& page);
   static void SetLog(int index, bool on) { TWFstateList::SetLogAt(index, on); }
@@ -25,6 +28,6 @@ class TWFphaseMonitor final : public HUDwnd {
   void DrawValues(TWFdc& dc) override;
   void OnClick(bool withControlKey, TWFpoint point) override;
 
-  std::vector<TWFstateList::Copy> lists_;
-  int rows_ = 1;  ///< of a column
+  std::vector<TWFstateList::Copy> lists_;  ///< the state machines, as they were at the last refresh
+  int rows_ = 1;                           ///< how many state machines one column shows
 };

@@ -14,7 +14,7 @@ constexpr TWFsize windowSize{520, 207}, plotSize{370, 182};
 constexpr const char* labels[] = {
     "SET:", "IN:", "FFREF:", "ERR:", "OUT:", "P:", "I:", "D:", "FF:", "Kp:", "Ki:", "Kd:", "Kff:"};
 
-/// They stand in the rows from the second on.
+/// The curves, in the order of the legend. The first row of the legend has the set point, which has no curve.
 constexpr struct {
   double TWFpidSample::*value;
   TWFcolour colour;
@@ -40,7 +40,8 @@ void TWFpidMonitor::Open(int x, int y, int pid) {
   if (!controller) return;
   name_ = controller->name;
   index_ = pid;
-  run_ = true;
+  isRunning_ = true;
+  // The plot reaches from -25 to 25 percent at first.
   zoom_ = 25;
   period_ = 100;
   for (int i = 0; i < traceCount; ++i) isDrawn_[i] = traces[i].isDrawnAtFirst;
@@ -48,6 +49,7 @@ void TWFpidMonitor::Open(int x, int y, int pid) {
 }
 
 void TWFpidMonitor::FindController() {
+  // Reads the controller at this index, and returns true when it has the right name.
   const auto isAt = [this](int index) {
     pid_ = TWFpid::CopyAt(index);
     return pid_ && pid_->name == name_;
@@ -62,7 +64,8 @@ void TWFpidMonitor::FindController() {
 void TWFpidMonitor::Update() {
   FindController();
   if (!pid_) return;
-  TWFpid::SetHistoryIntervalAt(index_, run_ ? period_.load() : 0);
+  // An interval of 0 stops the recording.
+  TWFpid::SetHistoryIntervalAt(index_, isRunning_ ? period_.load() : 0);
   history_ = TWFpid::HistoryAt(index_);
 }
 
@@ -86,6 +89,7 @@ void TWFpidMonitor::DrawValues(TWFdc& dc) {
   if (!pid_) return;
   for (int row = 0; const std::string& value : Values(*pid_)) DrawLegendValue(dc, row++, value);
 
+  // The history has one point for each pixel, and the newest stands at the right edge.
   const int first = plot_.width - static_cast<int>(history_.size());
   for (int x = first; const TWFpidSample& sample : history_) {
     if (sample.wholeSecond) DrawMark(dc, x, grey);
@@ -102,13 +106,13 @@ void TWFpidMonitor::DrawValues(TWFdc& dc) {
 }
 
 void TWFpidMonitor::OnClick(bool /*withControlKey*/, TWFpoint point) {
+  // A click on the box or the label of a row switches the row's curve on or off.
   const int trace = RowAt(point.y) - 1;
   if (point.x < 50 && trace >= 0 && trace < traceCount) isDrawn_[trace] ^= true;
 }
 
-// The web pages.
-
 void TWFpidMonitor::WriteHtml(TWFhttpresource& page, int /*pid*/) {
+  // The labels are the same for all controllers, so the index plays no part.
   page.Write("<table><tbody>\r\n");
   for (int line = 0; const char* label : {"Set point:", "IN %:", "Error:", "OUT %:", "Prop.:", "Integr.:",
                                           "Feed forward:", "Kp:", "Ki:", "Kff:", "Loop ms:"}) {
@@ -118,6 +122,7 @@ void TWFpidMonitor::WriteHtml(TWFhttpresource& page, int /*pid*/) {
 }
 
 void TWFpidMonitor::WriteJson(TWFhttpresource& page, int pid) {
+  // Before the first cycle no value means anything, so the response stays empty.
   if (!TheAutomation || TheAutomation->statistics.cycles == 0) return page.SetContentType("application/json");
   TWFwebCells cells;
   if (const auto copy = TWFpid::CopyAt(pid)) {

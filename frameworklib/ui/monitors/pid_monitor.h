@@ -10,35 +10,40 @@
 
 class TWFhttpresource;
 
-/// The values and the history of one controller. It keeps to the controller of that name when the machine is
-/// built anew.
+/// Shows the values and the history of one controller. While the window is open, its buttons decide how often
+/// the controller records its history. The controller keeps that interval when the window is closed. After a
+/// restart of the machine the window shows the new controller of the same name.
 class TWFpidMonitor final : public TWFchart {
  public:
   TWFpidMonitor();
 
-  /// Opens the window for the registered controller with the index `pid`; closes it when it is open.
+  /// Opens the window with its corner at this place of the screen, or closes it when it is open. `pid` is the
+  /// index of the controller to show (see TWFpid::CopyAt). Does nothing for an index without a controller.
   void Open(int x, int y, int pid);
 
-  /// The texts beside the labels, from the set point down to the gains.
+  /// Returns the texts that the legend shows beside its labels, from the set point down to the gains.
   [[nodiscard]] static std::vector<std::string> Values(const TWFpidCopy& pid);
 
-  // For the web pages, any thread.
+  // These write the web page of one controller: WriteHtml the table with its labels, WriteJson the values,
+  // which the page asks for again and again. `pid` is the controller's index. Any thread may call them.
   static void WriteHtml(TWFhttpresource& page, int pid);
   static void WriteJson(TWFhttpresource& page, int pid);
 
  private:
+  /// Reads the controller that has this window's name into `pid_`. The controller's index can have changed,
+  /// because other controllers come and go.
   void FindController();
   void Update() override;
   void DrawFrame(TWFdc& dc) override;
   void DrawValues(TWFdc& dc) override;
   void OnClick(bool withControlKey, TWFpoint point) override;
 
-  std::string name_;
-  int index_ = 0;
-  std::optional<TWFpidCopy> pid_;  ///< none while it is not registered
-  std::vector<TWFpidSample> history_;
-  std::array<bool, traceCount> isDrawn_{};
+  std::string name_;                   ///< the controller's
+  int index_ = 0;                      ///< the controller's index when it was last found
+  std::optional<TWFpidCopy> pid_;      ///< the controller's values; none while there is no such controller
+  std::vector<TWFpidSample> history_;  ///< the oldest first
+  std::array<bool, traceCount> isDrawn_{};  ///< the curves that are switched on
 };
 
-/// The time between a controller's last two computations, with its unit.
+/// Returns the time between the controller's last two computations, as a text with its unit.
 [[nodiscard]] std::string UI_LoopTime(const TWFpidCopy& pid);

@@ -38,6 +38,7 @@ void TWFrecorder::Sample(int periodMs) {
   state_.with([&](State& state) {
     for (std::size_t i = 0; i < state.sources.size(); ++i) {
       const Source& source = state.sources[i];
+      // A trace without a range has no percent value, and stays at 0.
       if (source.onRequest || source.range == 0) continue;
       const double part = (static_cast<double>(*source.data) - source.minimum) / source.range;
       tick.percent[i] = plat::clamp_to_integer<std::int32_t>(part * 100);

@@ -9,44 +9,59 @@
 
 #include "platform/threads/shared.h"
 
-/// The values that the graph watches, and their last samples. Any thread but the automation cycle.
+/// Records up to eight words of the machine for the graph, and keeps the last thousand records. Any thread
+/// but that of the automation cycle may call these functions.
 class TWFrecorder {
  public:
   using Word = plat::Shared<std::int32_t>;
   static constexpr int maxTraces = 8;
-  static constexpr int ringSize = 1000;
+  static constexpr int ringSize = 1000;  ///< how many records are kept
 
-  /// Ignores a name that is there already, and a ninth trace.
+  /// Adds a word, which Sample records from now on. The records hold the word in percent of a range, which is
+  /// |maximum| - |minimum|, and `minimum` counts as 0 percent. With `onRequest` the word is not recorded, and
+  /// only its present value is shown. Does nothing when a trace of that name exists already, or when there
+  /// are eight traces.
   void AddTrace(std::string_view name, const Word& data, int minimum, int maximum, bool onRequest);
-  /// Removes the traces with their samples. Their words are not read any more once it has returned.
+  /// Removes all traces with their records. When this function has returned, their words are not read any
+  /// more.
   void RemoveTraces();
+  /// Shows a hidden trace, or hides a visible one.
   void ToggleVisible(int trace);
 
-  /// Samples the traces once. `periodMs`: the time between two samples.
+  /// Takes one record of all traces. `periodMs` is the time that is to lie between two records.
   void Sample(int periodMs);
 
+  /// What the graph shows of a word.
   struct Trace {
     std::string name;
-    std::int32_t now = 0;  ///< as its word has it
-    std::int64_t range = 0;
+    std::int32_t now = 0;    ///< the present value of the word
+    std::int64_t range = 0;  ///< what counts as 100 percent, above the minimum
     bool isVisible = true;
   };
+  /// One record: the values of all traces at one time.
   struct Tick {
+    /// What is special about a record. `wholeSecond` marks every n-th record, if n periods make a second.
+    /// `late` marks a record that came more than two periods after the one before it.
     enum class Mark : std::uint8_t { none, wholeSecond, late };
-    std::int64_t ms = 0;  ///< on plat::ticks_ms()
+    std::int64_t ms = 0;  ///< when the record was taken, on plat::ticks_ms()
     Mark mark = Mark::none;
+    /// The value of each trace, in percent of its range. 0 for a trace that is not recorded.
     std::array<std::int32_t, maxTraces> percent{};
   };
+  /// A copy of all records, with what is known of their traces.
   struct Recording {
     std::vector<Trace> traces;
     std::vector<Tick> ticks;  ///< the oldest first
 
-    /// A trace's value `age` ticks before the newest, in its own unit; none where there is no sample.
+    /// Returns by how much a trace's word was above the trace's minimum. `age` tells which record counts: 0
+    /// is the newest, and 1 the one before it. Returns nothing when there is no such trace or record.
     [[nodiscard]] std::optional<std::int64_t> ValueAt(int trace, int age) const;
   };
+  /// Returns a copy of all records, and of the traces with their present values.
   [[nodiscard]] Recording Copy() const;
 
  private:
+  /// A trace with the word that it records.
   struct Source : Trace {
     const Word* data = nullptr;
     int minimum = 0;
@@ -54,8 +69,8 @@ class TWFrecorder {
   };
   struct State {
     std::vector<Source> sources;
-    std::array<Tick, ringSize> ring{};  ///< tick n lies at n modulo ringSize
-    std::int64_t tickCount = 0;
+    std::array<Tick, ringSize> ring{};  ///< record n lies at n modulo ringSize
+    std::int64_t tickCount = 0;         ///< how many records there were since RemoveTraces
   };
   plat::Guarded<State> state_;
 };

@@ -2,5 +2,6 @@
 
 TWFrpanel::TWFrpanel(int portOffset) {
   constexpr int firstPort = 9200;
+  // This class serves no connection (see TWFsocket::Session), so the base closes each one at once.
   static_cast<void>(Listen("Rpanel", firstPort + portOffset, {.openChannel = true}));
 }

@@ -6,19 +6,21 @@
 
 class TWFhttpresource;
 
-/// What a monitor's page asks for twice a second: the new text of each cell, by the cell's id.
+/// The new texts for the cells of a monitor's web page. The page asks for them twice a second, and finds each
+/// cell by its id.
 class TWFwebCells {
  public:
-  /// `json`: fit to stand between the quotes of a JSON text.
+  /// Adds the text `json` for a cell. The text must be able to stand between the quotes of a JSON string.
   void Add(std::string_view id, std::string_view json);
-  /// Adds the text of the cell whose id is "l" and `line`.
+  /// Adds the text for the cell that UI_WriteMonitorRow has made for this line.
   void AddLine(int line, std::string_view json);
-  /// The whole response.
+  /// Writes all texts as the whole response: an object of this name that holds an array of this name.
   void Write(TWFhttpresource& page, std::string_view object, std::string_view array) const;
 
  private:
   std::vector<std::string> elements_;
 };
 
-/// Writes a row with a label and an empty cell, `width` pixels wide, whose id is "l" and `line`.
+/// Writes a table row with a label and an empty cell, `width` pixels wide. The cell's id is "l" with the
+/// number of the line behind it.
 void UI_WriteMonitorRow(TWFhttpresource& page, std::string_view label, int width, int line);
