@@ -19,10 +19,11 @@ void DryerHeater::Disable() {
 void DryerHeater::RunDutyCycle() {
   constexpr int periodMs = 30000;
   TWFflag& heater = plotter_.dryer.heater;
-  if (!Plotter.dryer.request) {
+  if (!Plotter.dryer.request) {  // nobody asks for the dryer
     heater = 0;
     return Enable();
   }
+  // In each period the heater is on for `onMs`, and off for the rest.
   const int onMs = Plotter.dryer.power * periodMs / 100;
   if (duty_.Tick(heater ? onMs : periodMs - onMs)) heater = !heater && isEnabled_;
 }
@@ -33,7 +34,7 @@ DryerHeater::Media DryerHeater::WatchBelt() {
     Enable();
     return Media::moves;
   }
-  const std::int64_t delay = Plotter.dryer.stopDelay;
+  const std::int64_t delay = Plotter.dryer.stopDelay;  // in seconds
   if (delay == 0 || !standstill_.Tick(delay * 1000)) return Media::stands;
   Disable();
   return Media::hasStoodTooLong;
@@ -47,24 +48,32 @@ void VX3_DryerTask::Run() {
   if (Plotter.thermalSwitch) heater_.Disable();
   holdsTemperature_ ? HoldTemperature() : heater_.RunDutyCycle();
   heater_.WatchBelt();
+  // The heater of a dryer that holds a temperature hangs on an analog output, which gets 0 or 1.
   if (holdsTemperature_) plotter_.dryer.analogHeater.SetInt(plotter_.dryer.heater);
 }
 
-/// The air answers late, so the heater is switched as soon as the temperature turns near the set point.
 void VX3_DryerTask::HoldTemperature() {
-  constexpr double lowestSound = 2, turn = 0.2, band = 0.4;  // °C
+  // All in °C.
+  constexpr double lowestReading = 2;  // a lower reading means that the sensor has failed
+  constexpr double turn = 0.2;         // the temperature has turned when it is this far from its last extreme
+  constexpr double band = 0.4;         // how far from the set point the heater may already be switched
   DryerWords& dryer = plotter_.dryer;
   const double temperature = dryer.temperature.GetValue();
   const std::int32_t setPoint = dryer.setPoint;
-  const bool hasSensorFailed = temperature < lowestSound;
+  const bool hasSensorFailed = temperature < lowestReading;
   if (sensorFailure_.Rises(hasSensorFailed)) TheApp->RaiseErrorArg(errorDryer, dryerTemperatureSensor, {});
 
   if (!Plotter.dryer.request) heater_.Enable();
   const bool mayHeat = Plotter.dryer.request && heater_.IsEnabled() && !hasSensorFailed;
   const bool isNewSetPoint = std::exchange(setPoint_, setPoint) != setPoint;
+  // The heater goes on at once when heating begins and for a new set point. While the heater may not heat, it
+  // is switched off in each cycle.
   if (demand_.Changes(mayHeat) || isNewSetPoint || !mayHeat) Switch(mayHeat);
   if (!mayHeat) return;
 
+  // The heater goes on when the air is cooling down, and is less than `band` above the set point. It goes off
+  // when the air is warming up, and is less than `band` below the set point. So the heater can be switched a
+  // little before the air has the temperature of the set point.
   peak_ = std::max(peak_, temperature);
   trough_ = std::min(trough_, temperature);
   if (!dryer.heater && temperature < peak_ - turn && temperature < setPoint + band) {
@@ -78,6 +87,7 @@ void VX3_DryerTask::HoldTemperature() {
 
 void VX3_DryerTask::Switch(bool on) {
   plotter_.dryer.heater = on;
+  // The sensor reads 0 to 100 °C, so the next reading replaces both values.
   peak_ = 0;
   trough_ = 100;
 }
@@ -100,18 +110,22 @@ void VX4_DryerIrTask::VX4_DryerTask() {
   if (dryer.fanThermalSwitch || dryer.heaterThermalSwitch) heater_.Disable();
 
   heater_.RunDutyCycle();
+  // The external dryer follows the request at once, but like the heater it stays off at media that has stood
+  // for the stop delay.
   if (!Plotter.dryer.request) isExternalEnabled_ = true;
   if (const auto media = heater_.WatchBelt(); media != DryerHeater::Media::stands) {
     isExternalEnabled_ = media == DryerHeater::Media::moves;
   }
   dryer.external = Plotter.dryer.request && isExternalEnabled_;
 
+  // The fan runs with the heater, and for `fanRunOnMs` after the heater has gone off.
   if (dryer.heater) dryer.fan = 1;
   if (fanRunOn_.TickIfEnabled(!dryer.heater, fanRunOnMs)) dryer.fan = 0;
 }
 
 void VX4_DryerIrTask::VX4_IrLampsTask() {
-  constexpr int longestNotOkMs = 1000, runOnMs = 15000;
+  constexpr int longestNotOkMs = 1000;  // how long enabled lamps may report that they are not ready
+  constexpr int runOnMs = 15000;        // how long the lamps stay enabled, without power, after a print
   IrLampsWords& lamps = plotter_.irLamps;
   if (lampsNotOk_.TickIfEnabled(lamps.enable && !lamps.ok, longestNotOkMs)) {
     TheApp->RaiseErrorArg(errorIrLamps, irLampsNotReady, {});
@@ -119,7 +133,7 @@ void VX4_DryerIrTask::VX4_IrLampsTask() {
   if (PrintingON.Value() && lamps.request) {
     lamps.power.SetInt(Parm("Settings.Belt.IRpower").GetInt());
     lamps.enable = 1;
-    lampsRunOn_.Start();
+    lampsRunOn_.Start();  // the time begins anew in each cycle of the print
   } else {
     lamps.power.SetInt(0);
     if (lampsRunOn_.Tick(runOnMs)) lamps.enable = 0;

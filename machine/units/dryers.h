@@ -8,29 +8,43 @@
 
 class PLOTTER;
 
-/// The heater of the machine's own dryer. It heats only while it is enabled: not after a thermal switch has
-/// tripped, and not when the media has stood under it for the stop delay.
+/// Switches the heater of the machine's own dryer. The heater goes on only while it is enabled. A thermal
+/// switch that has tripped disables the heater, and so does media that has stood under the heater for the
+/// stop delay. The heater is enabled again when the belt moves or nobody asks for the dryer. Cycle thread.
 class DryerHeater {
  public:
   explicit DryerHeater(PLOTTER& plotter) : plotter_(plotter) {}
 
   [[nodiscard]] bool IsEnabled() const { return isEnabled_; }
+  /// Allows the heater to go on.
   void Enable() { isEnabled_ = true; }
+  /// Switches the heater off, and keeps it off until it is enabled again.
   void Disable();
 
-  /// Switches the heater on for its power's share of every 30 s, while the dryer is asked for.
+  /// Runs the heater at a share of its power: in every 30 s the heater is on for the percentage that
+  /// `Plotter.dryer.power` tells. Switches the heater off and enables it while nobody asks for the dryer. To
+  /// be called in each cycle.
   void RunDutyCycle();
-  enum class Media { moves, stands, hasStoodTooLong };
-  /// Enables the heater while the belt moves, and disables it each time the stop delay has passed.
+  /// What the media under the heater does, as WatchBelt finds it.
+  enum class Media {
+    moves,            ///< the heater is enabled
+    stands,           ///< the heater stays as it is
+    hasStoodTooLong,  ///< the stop delay has passed just now, so the heater is disabled
+  };
+  /// Enables the heater while the belt moves, and disables it when the belt has stood for the stop delay. A
+  /// stop delay of 0 s means that the heater may go on however long the belt stands. A machine without a belt
+  /// drive counts as moving. To be called in each cycle.
   Media WatchBelt();
 
  private:
   PLOTTER& plotter_;
   bool isEnabled_ = true;
+  /// The timers of the heater's share of power, and of the time that the belt has stood.
   IntervalTimer duty_, standstill_;
 };
 
-/// The dryer of the VX3, which runs at a share of its power or holds a temperature.
+/// Runs the dryer of the VX3. As the machine is set up, the dryer runs at a share of its power, or it holds a
+/// temperature (`holdsTemperature`).
 class VX3_DryerTask final : public UnitTask {
  public:
   VX3_DryerTask(PLOTTER& plotter, bool holdsTemperature)
@@ -38,30 +52,40 @@ class VX3_DryerTask final : public UnitTask {
   void Run() override;
 
  private:
+  /// Switches the heater so that the air keeps the temperature of the set point.
   void HoldTemperature();
+  /// Switches the heater, and forgets the highest and the lowest temperature so far.
   void Switch(bool on);
 
   PLOTTER& plotter_;
   const bool holdsTemperature_;
   DryerHeater heater_;
+  /// The last states of the thermal switch, of the temperature sensor's failure, and of the demand for heat.
   Edge thermalSwitch_, sensorFailure_, demand_;
-  std::int32_t setPoint_ = 0;
-  double peak_ = 0, trough_ = 0;  ///< °C, since the heater was switched
+  std::int32_t setPoint_ = 0;  ///< the set point in the last cycle, in °C
+  /// The highest and the lowest temperature since the heater was last switched, in °C.
+  double peak_ = 0, trough_ = 0;
 };
 
-/// The dryer and the infrared lamps of the VX4 family, as far as the machine has them.
+/// Runs the dryer and the infrared lamps of the VX4 family, as far as the machine has them.
 class VX4_DryerIrTask final : public UnitTask {
  public:
   explicit VX4_DryerIrTask(PLOTTER& plotter) : plotter_(plotter), heater_(plotter) {}
   void Run() override;
 
  private:
+  /// Runs the dryer's heater and fan, and switches an external dryer.
   void VX4_DryerTask();
+  /// Switches the infrared lamps on while the machine prints, and raises an error when they don't get ready.
   void VX4_IrLampsTask();
 
   PLOTTER& plotter_;
   DryerHeater heater_;
-  bool isExternalEnabled_ = true;  ///< the external dryer; the thermal switches do not disable it
-  Edge fanSwitch_, heaterSwitch_;
+  /// True while the external dryer may run. Unlike the heater, this dryer is not disabled by a thermal
+  /// switch.
+  bool isExternalEnabled_ = true;
+  Edge fanSwitch_, heaterSwitch_;  ///< the last states of the two thermal switches
+  /// How long the heater has been off, how long the enabled lamps have not been ready, and how long ago the
+  /// machine last printed.
   IntervalTimer fanRunOn_, lampsNotOk_, lampsRunOn_;
 };

@@ -1,5 +1,5 @@
-// The fold sensors ride on the carriage and measure its distance from the media, so what counts as a fold
-// changes with its height.
+// The thresholds of the fold sensors. These sensors ride on the carriage and measure their distance from the
+// media. So the reading that means a fold depends on the height of the carriage.
 
 #include <algorithm>
 
@@ -13,10 +13,15 @@
 
 namespace {
 
-// mm
-constexpr double sensorAboveHeads = 1.5, pauseMargin = 0.5, abortMargin = 0.8;
+constexpr double sensorAboveHeads = 1.5;  ///< how many mm the sensors sit above the heads
+/// Threshold() adds these distances to that between a sensor and the belt: the first for the threshold of a
+/// pause, the second for that of an abort. In mm.
+constexpr double pauseMargin = 0.5, abortMargin = 0.8;
 
-/// 0, which switches the sensor off, while the heads are below the belt's level.
+/// Returns the threshold of a sensor, in raw counts, for heads at the Z position `z`. The threshold is the
+/// parameter `offset`, less a number of counts for each mm between the sensor and the belt. `margin` (mm) is
+/// added to that distance. Returns 0, which stands for no threshold, when the heads are more than 0.1 mm
+/// below the level of the belt.
 std::int32_t Threshold(std::int32_t z, ParmHandle offset, double margin) {
   if (z < AboveBelt(-0.1)) return 0;
   const double height = (static_cast<double>(z) - AboveBelt(0)) * mmPerInch /
@@ -31,7 +36,8 @@ std::int32_t Threshold(std::int32_t z, ParmHandle offset, double margin) {
 void PLOTTER::UpdateFoldThresholds() {
   if (!ModelIs(models::withFoldSensors)) return;
   const std::int32_t z = Plotter.ZEncoderPosition;
-  // The names of the two offsets are crossed, and so are the values that machines have stored under them.
+  // The names of the two parameters are crossed. Machines have stored their offsets in the same way, so the
+  // offset of the pause stands in "FoldSensorAbortOffset", and that of the abort in "FoldSensorPauseOffset".
   const std::int32_t pause = Threshold(z, "Motion.Belt.FoldSensorAbortOffset", pauseMargin);
   const std::int32_t abort = Threshold(z, "Motion.Belt.FoldSensorPauseOffset", abortMargin);
   Plotter.fold.sensitivity = Parm("Motion.Belt.FoldSensorSensibility").GetInt();
@@ -39,9 +45,12 @@ void PLOTTER::UpdateFoldThresholds() {
   Plotter.fold.abortThreshold = abort;
 
   if (const TWFdrvPtr board = AfsIoDrv.Get()) {
-    // Input, action, threshold in its 12 bits, ms, flag.
-    board->SetConfig("AI Set Threshold Action", {1, 2, pause / 16, 3000, 0});
-    board->SetConfig("AI Set Threshold Action", {2, 4, abort / 16, 3000, 1});
+    // The board's thresholds have only 12 bits, those above have 16. The numbers for action and flag are the
+    // board's own.
+    board->SetConfig("AI Set Threshold Action",
+                     {/*input=*/1, /*action=*/2, /*threshold=*/pause / 16, /*ms=*/3000, /*flag=*/0});
+    board->SetConfig("AI Set Threshold Action",
+                     {/*input=*/2, /*action=*/4, /*threshold=*/abort / 16, /*ms=*/3000, /*flag=*/1});
   }
   TWFlogger::Printf(ControlLog(), "Fold sensor pause=%d abort=%d", pause, abort);
 }

@@ -21,15 +21,18 @@
 
 namespace {
 
+/// Returns true while a job runs or the media is being fed.
 bool BeltIsInUse() {
   return JobRuns() || MediaIsFed();
 }
 
+/// Pauses the job, and has the panel stop a feed. Does not wait for either.
 void PauseAndStopFeeding() {
   CTRL_EnterLocalMode();
-  TWFapp::PostPanelUpdate(keyMediaStop, 0);
+  TWFapp::PostPanelUpdate(keyMediaStop, /*ignored=*/0);
 }
 
+/// Begins a move to `position` (encoder counts), with the speed and the ramps that the axis already has.
 void StartMove(const MachineAxis& axis, std::int32_t position) {
   TWFauto_Move(noWait, axis.driver, axis.index, moveAbsolute, position, keepValue, keepValue, keepValue,
                keepValue);
@@ -40,15 +43,17 @@ float LinkSpeed(float speed) {
   return speed * 60 * 1000 / 50;
 }
 
+/// Tells for the carriage and for the media whether one of their covers is open.
 struct OpenCovers {
   bool carriage = false, media = false;
 };
 
-/// The first open cover of each kind gives its text.
+/// Finds the open covers, and sets the texts by which the panel names them. When several covers of one kind
+/// are open, the panel names the first.
 OpenCovers WalkCovers(SafetyWords& safety) {
   OpenCovers open;
   for (SafetyInput& cover : safety.covers) {
-    if (cover.input == 0) break;
+    if (cover.input == 0) break;  // the end of the list
     cover.delay.Write(cover.closed);
     if (cover.closed) continue;
     if (cover.kind == coverOfCarriage && !std::exchange(open.carriage, true)) {
@@ -63,10 +68,10 @@ OpenCovers WalkCovers(SafetyWords& safety) {
 
 }  // namespace
 
-// Dryer
+// The dryer
 
 void LINK_UpdateOutputs() {
-  constexpr int standstill = 10;  // rpm
+  constexpr int standstill = 10;  // rpm of the belt's motor; a slower belt counts as standing
   LinkWords& link = ThePlotter->link;
   link.feedingSpeed.SetValue(LinkSpeed(MediaFeedingSpeed.Value()));
   link.productionSpeed.SetValue(LinkSpeed(AverageProductionSpeed.Value()));
@@ -81,6 +86,7 @@ void DRYER_LinkTask::Run() {
   if (kind == dryerProgram) FollowProgram();
   if (kind != dryerLinkPlc) return;
   LINK_UpdateOutputs();
+  // This kind of dryer does not tell whether it is ready.
   SetMachineWarning(warningDryerNotReady, false);
   SetMachineWarning(warningDryerFailure, false);
 }
@@ -88,6 +94,7 @@ void DRYER_LinkTask::Run() {
 void DRYER_LinkTask::FollowProgram() {
   constexpr int refusalPeriodMs = 1000;
   const DryerProgramWords& dryer = ThePlotter->dryerProgram;
+  // Without media in it, the dryer need not be ready. Without a connection nobody knows how the dryer is.
   const bool notReady =
       !dryer.Ready.Value() && dryer.FabricPresent.Value() && dryer.link && dryer.link->IsConnected();
   const bool fault = dryer.Fault.Value();
@@ -95,6 +102,8 @@ void DRYER_LinkTask::FollowProgram() {
   SetMachineWarning(warningWinderMaxDiameter, dryer.MaxDiamReached.Value());
   const bool faultBegins = SetMachineWarning(warningDryerFailure, fault) && fault;
 
+  // A feed that has begun although the dryer is not ready is stopped at once, and once a second while it goes
+  // on.
   const bool refused = notReady && MediaIsFed();
   const bool refusalIsDue = refusal_.TickIfEnabled(refused, refusalPeriodMs) || (refused && !feedWasRefused_);
   feedWasRefused_ = refused;
@@ -104,13 +113,14 @@ void DRYER_LinkTask::FollowProgram() {
 // Covers
 
 void COVERS_Task::Run() {
-  constexpr std::size_t watchedDevices = 6;
+  constexpr std::size_t watchedDevices = 6;  // the first ones of the list
   SafetyWords& safety = ThePlotter->safety;
   const bool pauseRequested = safety.pauseRequest;
-  if (pauseRequested && !pauseWasRequested_) TWFapp::PostPanelUpdate(keyPause, 1);
+  if (pauseRequested && !pauseWasRequested_) TWFapp::PostPanelUpdate(keyPause, /*ignored=*/1);
   pauseWasRequested_ = pauseRequested;
 
   OpenCovers open = WalkCovers(safety);
+  // With "-debug_auto" no bus runs, so all covers seem to be open.
   if (TheApp->debugAutomation) open = {};
   Plotter.carriageHalt = open.carriage;
   Plotter.media.halt = open.media;
@@ -122,14 +132,15 @@ void COVERS_Task::Run() {
   const bool carriageChanged = SetMachineWarning(warningCarriageCover, open.carriage);
   const bool mediaChanged = SetMachineWarning(warningMediaCover, open.media);
   if (!carriageChanged && !mediaChanged) return;
+  // Job and feed stop when a cover is opened, and also when a cover is shut again.
   PauseAndStopFeeding();
-  Plotter.introduction.lowerRequest = 0;
+  Plotter.introduction.lowerRequest = 0;  // the pressure roll is not lowered any more
   TWFlogger::Printf(MainAppLog(), "%s due to covers status changed",
                     JobRuns() ? "EnterLocalMode" : "MediaFeedStop");
 }
 
 void COVERS_Task::SetServiceMode() {
-  constexpr int pulseMs = 500;
+  constexpr int pulseMs = 500;  // how long the service mode stays off for a pulse
   SafetyWords& safety = ThePlotter->safety;
   const bool pulses = safety.servicePulse;
   const int level = TheApp->login.with([](const TWFlogin& login) { return login.userLevel; });
@@ -141,10 +152,10 @@ void COVERS_Task::SetServiceMode() {
 
 void WASHER_TimerTask::Run() {
   WatchCooler();
-  const int timeout = Plotter.washer.timeout;
+  const int timeout = Plotter.washer.timeout;  // in seconds; 0 means that the washer stays up
   const bool standsIdle = Plotter.washer.WasherUpInput && timeout != 0 && !BeltIsInUse();
   if (idle_.TickIfEnabled(standsIdle, std::int64_t{timeout} * 1000))
-    StartMove(ThePlotter->WasherDrv.Axis(), 0);
+    StartMove(ThePlotter->WasherDrv.Axis(), /*position=*/0);  // down, away from the belt
   PulseAntiFoam();
 }
 
@@ -153,13 +164,14 @@ void WASHER_TimerTask::WatchCooler() {
   const bool overloaded = ThePlotter->belt.coolerOverload && belt.IsBusy();
   if (overloaded && !overloadReported_) TWFauto_ReportBusError(errorYMotorCooler, 0, 0, 0, {});
   overloadReported_ = overloaded;
-  if (overloaded) belt.RequestReset();
+  if (overloaded) belt.RequestReset();  // stops the motion under way
 }
 
-// A pulse waits for the washer to be up. One that has begun ends in time, wherever the washer is by then.
 void WASHER_TimerTask::PulseAntiFoam() {
   auto& washer = Plotter.washer;
-  const int length = washer.antiFoamPulse;
+  const int length = washer.antiFoamPulse;  // in ms; 0 when no pulse is asked for
+  // A pulse begins only when the washer is up. Once the pump runs, the pulse goes on to its end, even if the
+  // washer is lowered meanwhile.
   const bool pulses = length != 0 && (washer.WasherUpInput || washer.antiFoamPump);
   const bool isOver = pulse_.TickIfEnabled(pulses, length);
   if (pulses) washer.antiFoamPump = !isOver;
@@ -169,14 +181,14 @@ void WASHER_TimerTask::PulseAntiFoam() {
 // Media
 
 void MEDIA_DetectTask::Run() {
-  constexpr int longestGapMs = 2000;
+  constexpr int longestGapMs = 2000;  // how long the media may be gone before the job pauses
   if (!JobRuns()) return state_.Go(State::init);
   const bool present = Plotter.media.present;
   switch (state_.Get()) {
-    case State::init:
+    case State::init:  // the job has just begun
       state_.Go(present ? State::check : State::disabled);
       break;
-    case State::disabled:
+    case State::disabled:  // until the job ends
       break;
     case State::check:
       if (!present) state_.Go(State::checkCount);
@@ -184,7 +196,7 @@ void MEDIA_DetectTask::Run() {
     case State::checkCount:
       if (present) {
         state_.Go(State::check);
-      } else if (state_.After(longestGapMs) && CTRL_IsRemoteMode()) {
+      } else if (state_.After(longestGapMs) && CTRL_IsRemoteMode()) {  // in local mode the job waits already
         TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to media end");
         ThePlotter->media.ended = 1;
         CTRL_EnterLocalMode();
@@ -199,25 +211,30 @@ void MEDIA_SpeedTask::Run() {
   const MachineAxis belt = ThePlotter->YAxis.Axis();
   if (!belt) return;
   if (period_.Tick(periodMs)) {
-    const double speed = belt->speed;
+    const double speed = belt->speed;  // in rpm of the belt's motor
     MediaFeedingSpeed.Set(static_cast<float>(speed * Plotter.belt.speedFactor));
     MediaFeedForward.Set(speed * 100 / Parm("Motion.Belt.MaxSpeedRange").GetInt());
   }
+  // The safety controller gets this variable as an output.
   if (ThePlotter->SafetyPlcDrv.IsSet()) MediaIsMoving.Set(belt.IsBusy());
 }
 
 void FOLD_StopTask::Run() {
   auto& fold = Plotter.fold;
-  if (fold.abortSensor.IsRawZero()) return;  // the board has told nothing yet, or has no sensors
+  // A reading of 0 means that the board has told nothing yet, or that there are no sensors.
+  if (fold.abortSensor.IsRawZero()) return;
   fold.detected = fold.abortLatch || fold.pauseLatch;
+  // Only the sensor for an abort stops the carriage.
   if (!fold.abortLatch) {
     reported_ = false;
     return;
   }
   const MachineAxis carriage = ThePlotter->XAxis.Axis();
+  // The error comes once for each fold, and only if the carriage was moving.
   if (carriage.IsBusy() && !std::exchange(reported_, true)) {
     TWFauto_ReportBusError(errorFold, foldOnBelt, 0, 0, {});
   }
+  // Repeated in each cycle, so a motion that begins later is stopped as well.
   carriage.RequestReset();
 }
 
@@ -225,19 +242,22 @@ void ESB_Task::Run() {
   const auto& wanted = Plotter.electrostaticBars;
   StaticBarsWords& bars = ThePlotter->staticBars;
   const bool enabled = wanted.enable;
-  const bool standsIdle = wanted.timeout != 0 && !BeltIsInUse();
+  const bool standsIdle = wanted.timeout != 0 && !BeltIsInUse();  // a time-out of 0 s means none
   const bool timedOut = idle_.TickIfEnabled(enabled && standsIdle, wanted.timeout * 1000);
+  // While the belt stands, bars that are on stay on until the time-out, and bars that are off stay off.
   bars.enable = enabled && (!standsIdle || (bars.enable && !timedOut));
   bars.power.SetInt(wanted.power);
   bars.discharge = wanted.discharge && bars.enable;
 }
 
-// Z durability
+// The durability test of the heads' height
 
 void ZAXIS_DurabilityTask::Run() {
-  constexpr int stroke = 2000;  // counts above the capping
-  constexpr int pauseMs = 300, mostCycles = 10'000;
+  constexpr int stroke = 2000;  // encoder counts above the capping position
+  constexpr int pauseMs = 300;
+  constexpr int mostCycles = 10'000;  // the count of the rounds begins at 0 again after this
   PLOTTER& plotter = *ThePlotter;
+  // The mandate is taken anew until the test runs. So the next stop after the start ends the test.
   if (!plotter.ZDurabilityRun) mandate_ = TWFmandate();
   if (!mandate_.Holds() || Plotter.emergencyHalt ||
       HasMachineWarning(warningCarriageCover | warningMediaCover)) {
@@ -276,6 +296,7 @@ void ZAXIS_DurabilityTask::StartStroke(std::int32_t target, State moving) {
   const MachineAxis z = ThePlotter->ZAxis.Axis();
   target_ = target;
   StartMove(z, target);
+  // Others can see by the request's ticket whether the heads still move for this test.
   ThePlotter->ZDurabilityStroke = actions::NewestRequest(z);
   state_.Go(moving);
 }
@@ -289,7 +310,6 @@ void ZAXIS_DurabilityTask::FollowStroke(State arrived) {
   TWFauto_ReportBusError(errorZDurability, zTestTimeout, 0, 0, {});
 }
 
-/// Abandons the stroke under way, but not a lift of the heads that somebody has asked for since.
 void ZAXIS_DurabilityTask::GiveUpStroke() const {
   const MachineAxis z = ThePlotter->ZAxis.Axis();
   const bool isUnderWay = state_.Is(State::toTop) || state_.Is(State::toZero);
@@ -299,7 +319,7 @@ void ZAXIS_DurabilityTask::GiveUpStroke() const {
 }
 
 void ZAXIS_DurabilityTask::NoteDeviation() const {
-  constexpr int tolerance = 50;  // counts
+  constexpr int tolerance = 50;  // encoder counts; a greater deviation counts as an error of the axis
   const std::int32_t deviation = target_ - ThePlotter->ZAxis.Axis().Words().position;
   ThePlotter->ZDurabilityDeviation = deviation;
   if (std::abs(deviation) >= tolerance) ThePlotter->ZDurabilityError = 1;

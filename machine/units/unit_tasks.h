@@ -8,59 +8,72 @@
 #include "frameworklib/core/mandate.h"
 #include "machine/unit_task.h"
 
-// The tasks of the smaller units. Each does without a driver that the machine lacks.
+// The tasks of the smaller units. The automation cycle runs them. A task does nothing for a driver that the
+// machine does not have.
 
-/// Tells the PLCs of linked units how the media moves. Cycle thread.
+/// Tells the PLCs of linked units, such as a dryer or a winder, how fast and in which direction the media
+/// moves. Cycle thread.
 void LINK_UpdateOutputs();
 
-/// Takes the warnings of the dryer's program over, or tells the dryer's PLC how the media moves.
+/// Connects the machine with its dryer, which is of one of two kinds. A dryer with a program of its own tells
+/// of its troubles. They become warnings of the machine, and stop the feed. A dryer with a PLC is told how
+/// the media moves.
 class DRYER_LinkTask final : public UnitTask {
  public:
   void Run() override;
 
  private:
+  /// Takes the warnings over from the dryer's program. Stops the feed at a fault of the dryer, and while a
+  /// dryer with media in it is not ready.
   void FollowProgram();
 
-  bool feedWasRefused_ = false;
-  IntervalTimer refusal_;
+  bool feedWasRefused_ = false;  ///< in the last cycle
+  IntervalTimer refusal_;        ///< the time since the feed was last refused
 };
 
-/// Halts what an open cover concerns; serves the safety controller's pause request and service mode.
+/// Watches the signals of the safety controller. Halts the carriage or the media while one of their covers is
+/// open, and passes a request to pause on to the panel. Also switches the controller's service mode.
 class COVERS_Task final : public UnitTask {
  public:
   void Run() override;
 
  private:
+  /// Switches the service mode on while a service engineer of the maker is logged in.
   void SetServiceMode();
 
-  bool pauseWasRequested_ = false;
+  bool pauseWasRequested_ = false;  ///< in the last cycle
   IntervalTimer servicePulse_;
 };
 
-/// Lowers a washer that stands idle, pulses its anti-foam pump, and stops the belt when its cooler fails.
+/// Cares for the belt's washer: lowers it when it has not been needed for some time, and runs its anti-foam
+/// pump. Also stops the belt when the cooler of its motor is overloaded.
 class WASHER_TimerTask final : public UnitTask {
  public:
   void Run() override;
 
  private:
+  /// Stops the belt while the cooler of its motor is overloaded.
   void WatchCooler();
+  /// Runs the anti-foam pump for the time that `Plotter.washer.antiFoamPulse` asks for.
   void PulseAntiFoam();
 
-  bool overloadReported_ = false;
+  bool overloadReported_ = false;  ///< the error of the present overload has been reported
   IntervalTimer idle_, pulse_;
 };
 
-/// Enters local mode when the media runs out during a job.
+/// Enters local mode when the media runs out during a job, so that the job pauses. A job that begins without
+/// media is not watched.
 class MEDIA_DetectTask final : public UnitTask {
  public:
   void Run() override;
 
  private:
+  /// `check`: there is media. `checkCount`: the media is gone, but perhaps only for a moment.
   enum class State { init, disabled, check, checkCount };
   TimedState<State> state_{"Media detect", "INIT, DISABLED, CHECK, CHECK COUNT"};
 };
 
-/// Tells the machine's other programs how fast the media moves.
+/// Tells other programs and the safety controller how fast the media moves, and whether it moves at all.
 class MEDIA_SpeedTask final : public UnitTask {
  public:
   void Run() override;
@@ -69,38 +82,48 @@ class MEDIA_SpeedTask final : public UnitTask {
   IntervalTimer period_;
 };
 
-/// Stops the carriage when there is a fold on the belt.
+/// Stops the carriage while the fold sensors see a fold on the belt that the heads would hit.
 class FOLD_StopTask final : public UnitTask {
  public:
   void Run() override;
 
  private:
-  bool reported_ = false;
+  bool reported_ = false;  ///< the error of the present fold has been reported
 };
 
-/// Switches the electrostatic bars.
+/// Switches the electrostatic bars as the operator has set them. The bars go off when the machine has neither
+/// printed nor fed media for some time.
 class ESB_Task final : public UnitTask {
  public:
   void Run() override;
 
  private:
-  IntervalTimer idle_;
+  IntervalTimer idle_;  ///< the time since the bars were last needed
 };
 
-/// Moves the carriage up and down for as long as the operator asks, and notes how well it arrives.
+/// Moves the heads up and down for as long as a service engineer wants (`PLOTTER::ZDurabilityRun`), and notes
+/// how far they stop from their targets.
 class ZAXIS_DurabilityTask final : public UnitTask {
  public:
   void Run() override;
 
  private:
+  /// One round of the test: to the upper position, a pause, to position 0, and a pause. At position 0 the
+  /// heads are clear of the wiper.
   enum class State { idle, toTop, atTop, toZero, atZero };
 
+  /// Moves the heads to `target` (encoder counts), and enters the state `moving`.
   void StartStroke(std::int32_t target, State moving);
+  /// Enters the state `arrived` when the stroke has ended. Ends the test with an error when that takes too
+  /// long.
   void FollowStroke(State arrived);
+  /// Stops the heads when they are on a stroke of this test, but not when somebody else has moved them since.
+  /// So a lift of the heads goes on.
   void GiveUpStroke() const;
+  /// Notes how far from its target the last stroke has ended.
   void NoteDeviation() const;
 
   TimedState<State> state_{"ZDurability", "Z_IDLE, Z_POS1, Z_PAUSE, Z_POS2, Z_END"};
-  TWFmandate mandate_;  ///< of the moment at which the test was begun
-  std::int32_t target_ = 0;
+  TWFmandate mandate_;       ///< dates from the moment at which the test was started
+  std::int32_t target_ = 0;  ///< of the last stroke, in encoder counts
 };

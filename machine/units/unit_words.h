@@ -9,45 +9,54 @@
 
 class TWFsocket;
 
-// The words of the smaller units. Words that drivers use as well lie in `PlotterWords`.
+// The words of the smaller units. Words that drivers use as well lie in `PlotterWords`. An input is written
+// by the unit's driver, and an output is read by it.
 
 struct WiperWords {
-  TWFflag refDone, waterTankLow, wasteTankFull;  ///< inputs
-  plat::Shared<std::int32_t> positionUnit;       ///< encoder counts of one step
-  plat::Shared<std::int32_t> jogSpeed;
+  // Inputs. `refDone` is set once the wiper was homed.
+  TWFflag refDone, waterTankLow, wasteTankFull;
+  /// How many encoder counts one step has when a service engineer moves the wiper by steps.
+  plat::Shared<std::int32_t> positionUnit;
+  plat::Shared<std::int32_t> jogSpeed;  ///< in the unit of the wiper's board
 };
 
 /// The machine's own dryer.
 struct DryerWords {
   // Inputs.
-  Scaler temperature;  ///< °C
-  TWFflag fanThermalSwitch, heaterThermalSwitch;
+  Scaler temperature;                             ///< °C
+  TWFflag fanThermalSwitch, heaterThermalSwitch;  ///< set while the fan or the heater is too hot
   // Outputs.
-  TWFflag fan, heater, external;
+  TWFflag fan, heater;
+  TWFflag external;  ///< switches an external dryer
+  /// The heater of a dryer that holds a temperature, which hangs on an analog output: 0 for off, 1 for on.
   OutputScaler analogHeater;
 
   plat::Shared<std::int32_t> setPoint;  ///< °C
 };
 
-/// What the dryer's own program shares, under these names.
+/// The variables that the dryer's own program shares with this program. Except for those of the four heating
+/// zones, the members have the names by which both programs know them.
 struct DryerProgramWords {
   TWFvar<unsigned char> Power;
+  /// `FabricPresent`: there is media in the dryer. `MaxDiamReached`: the roll of printed media is full.
   TWFvar<bool> Ready, Fault, FabricPresent, MaxDiamReached;
-  TWFvar<short> Temp[4], TempSetPoint[4];  ///< in 1/10 °C and in °C; shared as "Temp1" and so on
-  plat::Shared<const TWFsocket*> link;     ///< to the dryer's program; null while there is none
+  /// The temperature of each zone in 1/10 °C, and its set point in °C. Shared as "Temp1", "TempSetPoint1" and
+  /// so on.
+  TWFvar<short> Temp[4], TempSetPoint[4];
+  plat::Shared<const TWFsocket*> link;  ///< the link to the dryer's program; null while there is none
 };
 
-/// Outputs to the PLCs of linked units.
+/// Outputs that tell the PLCs of linked units, such as a dryer, how the media moves.
 struct LinkWords {
-  OutputScaler feedingSpeed, productionSpeed;
+  OutputScaler feedingSpeed, productionSpeed;  ///< in steps of 50 mm/min
   TWFflag forward, backward, printing;
 };
 
 struct IrLampsWords {
-  TWFflag request;
-  TWFflag ok;          ///< input
+  TWFflag request;     ///< somebody wants the lamps to shine while the machine prints
+  TWFflag ok;          ///< input: the lamps are ready
   TWFflag enable;      ///< output
-  OutputScaler power;  ///< %
+  OutputScaler power;  ///< output, %
 };
 
 /// Outputs to the electrostatic bars.
@@ -57,34 +66,35 @@ struct StaticBarsWords {
 };
 
 struct VacuumWords {
-  TWFflag failure;  ///< input
-  TWFflag enable;   ///< output
-  OutputScaler power;
-  plat::Shared<std::uint8_t> levels;  ///< how many the plate has
+  TWFflag failure;                    ///< input
+  TWFflag enable;                     ///< output
+  OutputScaler power;                 ///< output
+  plat::Shared<std::uint8_t> levels;  ///< how many zones the plate has, and so levels to choose from
 };
 
 struct BeltWords {
   plat::Shared<double> encoderResolution;  ///< counts per inch
   plat::Shared<double> rollerDiameter;     ///< mm
-  plat::Shared<double> gearRatio;
-  plat::Shared<double> motorMaxSpeed;  ///< rpm
-  plat::Shared<double> maxMediaSpeed;  ///< m/s
-  TWFflag coolerOverload;              ///< input, of the motor's cooler
+  plat::Shared<double> gearRatio;          ///< revolutions of the motor for one of the roller
+  plat::Shared<double> motorMaxSpeed;      ///< rpm
+  plat::Shared<double> maxMediaSpeed;      ///< m/s
+  TWFflag coolerOverload;                  ///< input: the cooler of the belt's motor is overloaded
 };
 
 struct BeltHeaterWords {
-  plat::Shared<std::int16_t> temperature;                      ///< input, 1/10 °C
-  TWFflag thermalHeater = 1, thermalPad = 1, thermalFans = 1;  ///< inputs: the contact is closed
-  TWFflag fans;                                                ///< output
+  plat::Shared<std::int16_t> temperature;  ///< input, 1/10 °C
+  /// Inputs of the thermal contacts, which open when a part gets too hot. 1 while the contact is closed.
+  TWFflag thermalHeater = 1, thermalPad = 1, thermalFans = 1;
+  TWFflag fans;  ///< output
 };
 
 struct MediaWords {
-  TWFflag movingLamp;  ///< output
-  TWFflag pauseInput;  ///< of the fold sensors' board
-  TWFflag ended;       ///< the media ran out during a job; until remote mode begins again
+  TWFflag movingLamp;  ///< output: shines while the media moves
+  TWFflag pauseInput;  ///< input: a pause key is pressed
+  TWFflag ended;       ///< the media ran out during a job; cleared when remote mode begins again
 };
 
-/// Ramps of the moves, in the drives' units.
+/// The accelerations and decelerations with which carriage and belt move, in the drives' units.
 struct MotionWords {
   plat::Shared<std::int32_t> xAcceleration, xDeceleration, yAcceleration, yDeceleration;
 };

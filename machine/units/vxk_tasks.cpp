@@ -9,9 +9,10 @@
 
 namespace {
 
-/// How long an input has to tell of a fault in the supply before it is reported.
+/// How long an input has to tell of a fault in the power supply before the error is raised.
 constexpr int supplyFaultMs = 2000;
 
+/// Raises the error of one trap and sets its warning, unless the trap is dry.
 void ReportTrap(const TWFflag& isDry, CarriageUnitError error, MachineWarning warning) {
   if (isDry != 0) return;
   TWFauto_ReportBusError(errorCarriageUnit, error, 0, 0, {});
@@ -26,6 +27,7 @@ void VXK_TrapWatchTask::Run() {
     SetMachineWarning(warningDegasserTrap, false);
     SetMachineWarning(warningVacuumTrap, false);
   } else if (isArmed_ != 0 && !HasMachineWarning(warningDegasserTrap | warningVacuumTrap)) {
+    // The warnings that are set here stand until all traps are dry again. So ink is reported only once.
     for (int i = 0; i < carriages_; ++i) {
       ReportTrap(Plotter.carriage.degasserTrap[i], carriageInkInDegasserTrap, warningDegasserTrap);
       ReportTrap(Plotter.carriage.vacuumTrap[i], carriageInkInVacuumTrap, warningVacuumTrap);
@@ -47,6 +49,7 @@ void VXK_SafetyWatchTask::Run() {
 }
 
 void VXK_SafetyWatchTask::WatchPhases() {
+  // The error is raised only once in a run of the program, because `phasesReported` is never cleared.
   if (!phasesTimer_.TickIfEnabled(plotter_.phasesOk == 0 && plotter_.phasesReported == 0, supplyFaultMs))
     return;
   plotter_.phasesReported = 1;
@@ -64,18 +67,19 @@ void VXK_SafetyWatchTask::WatchHeadsPower() {
 
 void VXK_SafetyWatchTask::WatchFold() {
   if (!fold_.Rises(plotter_.safety.foldSwitch != 0 && carriage_.IsBusy())) return;
-  carriage_.RequestReset();
+  carriage_.RequestReset();  // stops the motion under way
   TWFauto_ReportBusError(errorFold, foldOnCarriage, 0, 0, {});
 }
 
 void VXK_BeltHeaterTask::Run() {
-  constexpr int longestRestMs = 30'000, openContactMs = 1000;
+  constexpr int longestRestMs = 30'000;  // how long the belt may stand before the heater goes off
+  constexpr int openContactMs = 1000;    // how long a thermal contact has to be open to count as too hot
   const bool isMoving = belt_.IsJogging() || belt_.IsMoving();
   if (isMoving) hasBeltMoved_ = true;
   if (restTimer_.TickIfEnabled(belt_ && !isMoving, longestRestMs)) hasBeltMoved_ = false;
 
   BeltHeaterWords& words = plotter_.beltHeater;
-  TWFparm& isWanted = Parm("Status.BeltHeater");
+  TWFparm& isWanted = Parm("Status.BeltHeater");  // the operator's switch for the heater
   const bool runs = isWanted.IsOn() && hasBeltMoved_;
   heater_->SetConfig("Run", {runs});
   words.fans = runs;
@@ -87,6 +91,7 @@ void VXK_BeltHeaterTask::Run() {
   };
   for (auto timer = contactTimers_.begin(); const auto& [isClosed, error] : contacts) {
     if (!timer++->TickIfEnabled(runs && isClosed == 0, openContactMs)) continue;
+    // The operator has to switch an overheated heater on again himself.
     TheApp->RaiseErrorArg(errorBeltHeater, error, {});
     isWanted.SetInt(0);
   }

@@ -7,9 +7,11 @@
 #include "machine/plotter.h"
 #include "machine/units/edge.h"
 
-// The VXK family's smaller tasks. Each is made after the drivers that it uses.
+// The VXK family's smaller tasks. The automation cycle runs them. Each task is made after the drivers that it
+// uses.
 
-/// Reports ink in the traps of the carriages, once it has seen all of them dry.
+/// Raises an error when there is ink in one of the carriages' vacuum traps. The task begins to watch once it
+/// has seen all traps dry.
 class VXK_TrapWatchTask final : public UnitTask {
  public:
   VXK_TrapWatchTask(PLOTTER& plotter, int carriages)
@@ -17,13 +19,15 @@ class VXK_TrapWatchTask final : public UnitTask {
   void Run() override;
 
  private:
+  /// Returns true when no trap of any carriage has ink in it.
   [[nodiscard]] bool AreAllDry() const;
 
-  TWFflag& isArmed_;
+  TWFflag& isArmed_;  ///< all traps were dry once; this word outlasts a restart of the machine
   const int carriages_;
 };
 
-/// Watches the supply's phases, the heads' contactor, and the fold switch of a carriage that moves.
+/// Raises an error when the phases of the power supply are wrong, when the heads get no power, or when the
+/// fold switch on the carriage finds a fold.
 class VXK_SafetyWatchTask final : public UnitTask {
  public:
   explicit VXK_SafetyWatchTask(PLOTTER& plotter) : plotter_(plotter) {}
@@ -31,17 +35,21 @@ class VXK_SafetyWatchTask final : public UnitTask {
 
  private:
   void WatchPhases();
+  /// Raises an error when the heads' power is switched on but their contactor does not answer.
   void WatchHeadsPower();
+  /// Stops a moving carriage that meets a fold.
   void WatchFold();
 
   PLOTTER& plotter_;
   const MachineAxis carriage_ = plotter_.XAxis.Axis();
   IntervalTimer phasesTimer_, headsTimer_;
+  /// True when the error was raised since the heads' power was last switched on.
   bool isHeadsPowerReported_ = false;
-  Edge fold_;
+  Edge fold_;  ///< tells when a moving carriage meets a fold
 };
 
-/// Runs the belt's heater and its fans while the belt is in use, and switches it off when it overheats.
+/// Runs the belt's heater and its fans while the belt is in use, and switches the heater off when it gets too
+/// hot.
 class VXK_BeltHeaterTask final : public UnitTask {
  public:
   explicit VXK_BeltHeaterTask(PLOTTER& plotter) : plotter_(plotter) {}
@@ -51,7 +59,8 @@ class VXK_BeltHeaterTask final : public UnitTask {
   PLOTTER& plotter_;
   const TWFdrvPtr heater_ = plotter_.BeltHeaterDrv.Get();
   const MachineAxis belt_ = plotter_.YAxis.Axis();
+  /// True until the belt has stood for some time. The heater may run only while this is true.
   bool hasBeltMoved_ = true;
   IntervalTimer restTimer_;
-  std::array<IntervalTimer, 3> contactTimers_;
+  std::array<IntervalTimer, 3> contactTimers_;  ///< one for each thermal contact
 };

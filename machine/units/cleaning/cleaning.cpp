@@ -27,16 +27,18 @@
 
 namespace {
 
-constexpr int simulatedCleaningMs = 5000;
+constexpr int simulatedCleaningMs = 5000;  ///< how long a cleaning lasts when the control is simulated
 
-/// Between the many short moves of the wiping the drives would else go off and on again.
+/// Keeps the drives of the carriage and of the heads' height powered, or ends that. Between the many short
+/// moves of a wiping the drives would otherwise go off and on again.
 void KeepAxesPowered(bool on) {
   CTRL_SetOutput(OutputCode::xKeepPosition, on);
   if (ModelIs(models::withPmu)) CTRL_SetOutput(OutputCode::zPower, on);
 }
 
-/// True when the program is already ending: its end waits only for a cleaning that had begun before. A job's
-/// cleaning does not come too late, as the job's abort ends it.
+/// Returns true when the program is already ending, so that no cleaning may begin any more. The program's end
+/// waits only for a cleaning that had begun before. A cleaning for a job may still begin, because the job's
+/// abort ends it.
 [[nodiscard]] bool ComesTooLate() {
   return ThePanel != nullptr && ThePanel->IsEnding() && !JobRuns();
 }
@@ -51,7 +53,7 @@ std::optional<int> WIPING_CleanHeads(int kind) {
 }
 
 std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
-  const TWFmandate::Scope scope(TWFarea::carriage);
+  const TWFmandate::Scope scope(TWFarea::carriage);  // a cover of the media does not end a cleaning
   TWFflag& running = ThePlotter->ink.cleaningRunning;
   if (running.exchange(1) != 0) return std::nullopt;
   const std::int64_t startTime = plat::now().seconds, startMs = plat::ticks_ms();
@@ -64,10 +66,12 @@ std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
 }
 
 bool HeadsCleaning::Clean(CleaningKind kind) {
-  // In a job's pause the carriage's arrows and the house button can be touched meanwhile. They wait for this
-  // lock.
+  // In a job's pause the operator can touch the carriage's arrows and the house button during a cleaning.
+  // Their commands wait for this lock.
   const std::scoped_lock turn(CTRL_WayOfHeads());
   if (!CTRL_FreeInkSupply()) return false;
+  // An ink that takes no part counts as wiped, because the thread that restores the pressure waits until all
+  // inks are wiped.
   MarkWiped(~selection_);
   if (MediaIsFed()) {
     CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
@@ -76,15 +80,17 @@ bool HeadsCleaning::Clean(CleaningKind kind) {
 
   bool cleaned = false;
   if (MoveToCleaningPosition()) {
+    // With common valves the pressure reaches all inks, also those that are not cleaned.
     if (ThePlotter->ink.commonValves) SetAllValvesA(false);
-    const InkSelection purged = selection_;
+    const InkSelection purged = selection_;  // the wiping may add inks to the selection
     cleaned = PurgeAndWipe(kind);
-    // A cleaning or restore that was cut short may have left the tanks vented or under pressure: the heads
-    // would run dry.
+    // A cleaning or a restore of the pressure that was cut short may have left the tanks open to the air, or
+    // under the pressure of the purge. The heads would then run dry, so the tanks are put under vacuum here.
     if (!FinishRestore(!cleaned)) INK_SetSelectedValves(purged, {.pressure = InkPressure::negative});
     CTRL_OpenInkValves();
   }
 
+  // The recipe has switched the refill of some tanks off. The inks get their settings back.
   CTRL_ApplyInkChannels(true, false);
   CTRL_SetOutput(OutputCode::wiperWater, wiperWaterOff);
   for (int ink = 0; ink < InkChannelCount; ++ink) INK_SetOutput(OutputCode::cappingPump, ink, false);
@@ -93,6 +99,8 @@ bool HeadsCleaning::Clean(CleaningKind kind) {
 
 bool HeadsCleaning::PurgeAndWipe(CleaningKind kind) {
   if (!RunRecipe(RecipeOf(kind))) return false;
+  // The recipe of a soft cleaning ends with vented tanks. The others end with tanks under pressure, which
+  // have to be vented before they get their vacuum back.
   StartRestore(kind == cleaningSoft ? Restore::negative : Restore::atmospheric);
   CountCleaning(kind);
   if (!PurgeAtCapping()) return false;
@@ -100,10 +108,11 @@ bool HeadsCleaning::PurgeAndWipe(CleaningKind kind) {
   KeepAxesPowered(true);
   bool wiped = AwaitMeniscusBeforeWiping();
   if (wiped) {
+    // This only writes the option into the log. OpenInlets() follows it.
     if (Parm("InkSupply.Cleaning.OpenAllVIAfterWiping").IsOn()) {
       TWFlogger::Printf(ControlLog(), "Open_all_VI_after_wiping: enabled");
     }
-    CTRL_CloseInkValves();
+    CTRL_CloseInkValves();  // the thread of the restore opens them again, as soon as each head is wiped
     wiped = WipeHeads() && ReturnFromCleaning();
   }
   KeepAxesPowered(false);
@@ -111,6 +120,8 @@ bool HeadsCleaning::PurgeAndWipe(CleaningKind kind) {
 }
 
 bool HeadsCleaning::RunRecipe(const CleaningRecipe& recipe) {
+  // This output selects how the vacuum is made, and 1 selects the pump. A cleaning uses the pump even if
+  // "InkSupply.VacuumType" says otherwise.
   CTRL_SetOutput(OutputCode::inkSupplyPrinting, 1);
   for (const CleaningStep& step : recipe) {
     if (step.perGroup && ModelIs(models::withSharedHeads)) {
@@ -118,13 +129,14 @@ bool HeadsCleaning::RunRecipe(const CleaningRecipe& recipe) {
     } else {
       INK_SetSelectedValves(selection_, step.valves);
     }
+    // After a step by groups its time passes once more, with all inlets shut.
     if (!Wait(step.durationMs)) return false;
   }
   return true;
 }
 
 bool HeadsCleaning::PurgeByGroups(const CleaningStep& step) {
-  InkValves shut = step.valves;
+  InkValves shut = step.valves;  // the valves of a group whose time is over: the inlet is closed
   shut.a = false;
   for (const InkSelection group : PurgeGroups(selection_)) {
     INK_SetSelectedValves(group, step.valves);
@@ -143,6 +155,7 @@ void HeadsCleaning::SetAllValvesA(bool open) {
 
 void HeadsCleaning::CountCleaning(CleaningKind kind) const {
   using Usage = PrintJobRecord::Ink;
+  // The job's record has one count for each kind of cleaning, in the order of CleaningKind.
   constexpr std::uint8_t Usage::*counts[cleaningKindCount] = {&Usage::softCleanings, &Usage::normalCleanings,
                                                               &Usage::strongCleanings};
   std::array<double, cleaningKindCount> millilitres{};
@@ -150,6 +163,8 @@ void HeadsCleaning::CountCleaning(CleaningKind kind) const {
 
   for (int ink = 0; ink < InkChannelCount; ++ink) {
     if (!selection_[ink]) continue;
+    // The record also tells how much ink all cleanings of the job have used. That is estimated from their
+    // number.
     CurrentJobRecord.with([&](PrintJobRecord& job) {
       Usage& usage = job.inks[ink];
       std::uint8_t& count = usage.*counts[kind];

@@ -17,46 +17,56 @@
 
 namespace {
 
-constexpr int longestMoveS = 30;
+constexpr int longestMoveS = 30;  ///< after so many seconds a wait for a move fails
 
+/// Returns the position at which the carriage stands over the capping, in encoder counts.
 std::int32_t CappingPosition() {
   return Parm("Motion.Carriage.CappingPosition").GetInt();
 }
 
+/// Moves the carriage, and waits until it has arrived.
 bool MoveX(std::int32_t position, std::int32_t speed) {
   return CTRL_Execute(CMD_X_POSITION | commandWait, position, moveAbsolute, speed);
 }
 
-/// Gently, so that wet heads lose no drop. `wait` is `commandWait` or 0.
+/// Moves the carriage slowly and with gentle ramps, so that wet heads lose no drop. `wait` is `commandWait`,
+/// or 0 when the caller waits for the move later.
 bool CreepX(std::int32_t position, int wait) {
+  // The jog speed and the ramps for printing are divided by these numbers.
   constexpr int speedDivisor = 4, rampDivisor = 11;
   const MotionWords& ramps = ThePlotter->motion;
   return CTRL_Execute(CMD_X_POSITION | wait, position, moveAbsolute, XJogSpeed(speedDivisor),
                       ramps.xAcceleration / rampDivisor, ramps.xDeceleration / rampDivisor);
 }
 
+/// Moves the heads to `height` (encoder counts), and waits until they are there.
 bool MoveZ(std::int32_t height) {
   return CTRL_Execute(CMD_Z_POSITION | commandWait, height);
 }
 
+/// Waits for the end of a command that this cleaning has begun.
 bool Await(MachineCommand command) {
   return CTRL_WaitPending(command, longestMoveS);
 }
 
+/// Switches the pumps that suck the ink of these colours out of the capping.
 void SetCappingPumps(InkSelection inks, bool on) {
   for (int ink = 0; ink < InkChannelCount; ++ink) {
     if (inks[ink]) INK_SetOutput(OutputCode::cappingPump, ink, on);
   }
 }
 
-/// True when the machine has each of the inks 1 to 4 a second time, as 8 to 5.
+/// Returns true when the machine has the inks 1 to 4 a second time, as the inks 8 to 5.
 bool WipesMirrored() {
   return (ModelIs(models::vx3Family) && Parm("HeadsLayout.NumberOfHeads").GetInt() == 2) ||
          Parm("HeadsLayout.ForceMirroredWiping").IsOn();
 }
 
+/// Brings the carriage back to the capping position while the wiper goes out of the way.
 bool ParkWiperAndCarriage() {
   CreepX(CappingPosition(), 0);
+  // On the VX4 family the wiper makes one more turn on its way down (`wiperTwiceDown`). A wiper without a
+  // board of its own simply goes down.
   CTRL_Execute(CMD_WIPER_MOVETO | commandWait, ModelIs(models::vxkFamily) ? wiperDown : wiperTwiceDown);
   return Await(CMD_X_POSITION) && Await(CMD_Z_POSITION);
 }
@@ -69,44 +79,46 @@ bool HeadsCleaning::MoveToCleaningPosition() {
   isOfPrint_ = JobIsPrinting() && CTRL_IsRemoteMode();
   if (JobIsPrinting()) HEAD_SetIdleMode(true);
 
-  // When the heads are not capped, a cleaning that was cut short may have left the wiper in their way, or
-  // held by the capping station.
+  // When the heads are not capped, an earlier cleaning that was cut short may have left the wiper in their
+  // way. So the wiper is taken away before the carriage moves.
   const bool isCapped = CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
   if (!isCapped && !(CTRL_LeaveCapping() && CTRL_ClearWiper() && MoveX(CappingPosition(), XJogSpeed()))) {
     return false;
   }
+  // The oldest machines purge into the closed capping, the others with the heads above it.
   if (ModelIs(models::withLegacyCapping)) return CTRL_SetCapping(cappingClose);
   return MoveZ(AboveWiping(Parm("Settings.Carriage.CleaningHeight").GetInt() + travelHeight));
 }
 
 bool HeadsCleaning::PurgeAtCapping() {
-  constexpr int suctionMs = 3000;
+  constexpr int closedMs = 3000;  // how long the capping is closed once more
+  // The wiper gets water, unless it has had some in the last 24 hours.
   if (!CTRL_GetStatus(StatusCode::wasteTankFull) && !CTRL_GetStatus(StatusCode::waterTankLow)) {
     CTRL_SetOutput(OutputCode::wiperWater, wiperWaterOnceADay);
   }
   if (!CTRL_SetCapping(cappingOpen)) return false;
   SetCappingPumps(selection_, true);
-
+  // The pumps suck the ink away while the heads drip.
   const int drippingMs = Parm("InkSupply.Cleaning.WipingDelay3").GetInt() * 1000;
   switch (Parm("InkSupply.Cleaning.CappingType").GetInt()) {
     case cappingRevision10:
       if (!Wait(drippingMs)) return false;
       SetCappingPumps(selection_, false);
-      return CTRL_SetCapping(cappingClose) && Wait(suctionMs) && CTRL_SetCapping(cappingOpen);
+      return CTRL_SetCapping(cappingClose) && Wait(closedMs) && CTRL_SetCapping(cappingOpen);
     case cappingRevision15:
     case cappingRevision20:
       if (!(Parm("InkSupply.Cleaning.CarriageShake").IsOn() ? ShakeCarriage() : Wait(drippingMs)))
         return false;
       SetCappingPumps(InkSelection().set(), false);
       return true;
-    default:
+    default:  // the parameter has no other choices
       return true;
   }
 }
 
 bool HeadsCleaning::ShakeCarriage() {
   constexpr int series = 6, afterMoveMs = 200, afterTwoSeriesMs = 2000;
-  constexpr double offsets[] = {-3, 0, 3, 0};  // mm
+  constexpr double offsets[] = {-3, 0, 3, 0};  // one series of moves: mm from the capping position
   const std::int32_t speed = XSpeed(2 * Parm("Motion.Carriage.JogSpeed").GetInt());
   for (int done = 1; done <= series; ++done) {
     for (const double offset : offsets) {
@@ -120,13 +132,16 @@ bool HeadsCleaning::ShakeCarriage() {
 bool HeadsCleaning::WipeHeads() {
   if (!ModelIs(models::withLegacyCapping) && !MoveZ(AboveWiping(travelHeight))) return false;
   if (WipesMirrored()) {
+    // The heads of the second set print the same inks, so they are wiped as well.
     for (int ink = 0; ink < inkChannelLimit / 2; ++ink) {
       if (selection_[ink]) selection_.set(inkChannelLimit - 1 - ink);
     }
   }
 
   const bool inOneCommand = ModelIs(models::withLegacyCapping | models::vx3Family);
-  const int colours = HeadDpiFactor();
+  const int colours = HeadDpiFactor();  // in each head; the columns of one head follow one another
+  // At the wiping position the first head stands above the wiper. For another head the carriage goes farther,
+  // by the distance between that head and the first.
   const std::int32_t origin = Parm("Motion.Carriage.WipingPosition").GetInt() - XCounts(HeadOffset(0));
   for (int first = 0; first < HeadColumnCount(); first += colours) {
     const Head head{origin + XCounts(HeadOffset(first)), InkSelection((1U << colours) - 1) << first};
@@ -136,6 +151,7 @@ bool HeadsCleaning::WipeHeads() {
   if (!inOneCommand && !ParkWiperAndCarriage()) return false;
 
   CTRL_SetOutput(OutputCode::wiperWater, wiperWaterOff);
+  // The wiper has been waited for already. If it has arrived, this wait ends at once.
   if (!inOneCommand) Await(CMD_WIPER_MOVETO);
   if (ModelIs(models::withWiperDriver)) CTRL_Execute(CMD_WIPER_HOME | commandWait);
   return true;
@@ -148,18 +164,21 @@ bool HeadsCleaning::WipeInOneCommand(const Head& head) {
   return true;
 }
 
-// Carriage and wiper travel at the same time, while the heads may still be rising from the last stroke.
 bool HeadsCleaning::WipeByStroke(const Head& head) {
+  // Carriage and wiper travel at the same time. Meanwhile the heads may still be rising from the last stroke.
   CreepX(head.position, 0);
+  // On this model the wiper goes to its start by way of `wiperDown`.
   if (ModelIs({models::VXKevo})) CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
   CTRL_Execute(CMD_WIPER_MOVETO, wiperStart);
   const bool isAtHead = Await(CMD_X_POSITION);
-  // The wiper is also waited for when the carriage has failed: the wait then gives the wiper up, as the heads
-  // may still be within its reach.
+  // The wiper is also waited for when the carriage has failed. If the wiper has failed too, this wait has it
+  // give up its move, because the heads may still be within its reach.
   if (!Await(CMD_WIPER_MOVETO) || !isAtHead || !Await(CMD_Z_POSITION)) return false;
-  if (!MoveZ(AboveWiping(0))) return false;
+  if (!MoveZ(AboveWiping(0))) return false;  // the heads touch the wiper
 
   const bool stroke = CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperEnd);
+  // The heads are lifted even after a stroke that has failed. The next moves begin before this lift has
+  // ended.
   CTRL_Execute(CMD_Z_POSITION, AboveWiping(travelHeight));
   if (!stroke) return false;
   MarkWiped(head.inks);
@@ -167,9 +186,9 @@ bool HeadsCleaning::WipeByStroke(const Head& head) {
 }
 
 bool HeadsCleaning::AwaitHeadsLifted() {
-  constexpr double clearance = 2;  // mm
+  constexpr double clearance = 2;  // mm above the height of wiping
   constexpr int stepMs = 100;
-  if (MotionOff) return true;
+  if (MotionOff) return true;  // with "-no_motion" the heads never rise
   for (int waited = 0; waited < longestMoveS * 1000; waited += stepMs) {
     CTRL_UpdateEncoders();
     if (Plotter.ZEncoderPosition >= AboveWiping(clearance)) return true;
@@ -185,13 +204,15 @@ void HeadsCleaning::MarkWiped(InkSelection inks) {
 }
 
 bool HeadsCleaning::ReturnFromCleaning() const {
-  // A job that was paused takes the heads back to the print itself, when it resumes.
+  // A job that was paused meanwhile takes the heads back to the print itself when it goes on. Until then the
+  // heads are capped.
   if (!isOfPrint_ || !JobIsPrinting() || !CTRL_IsRemoteMode()) {
     if (!MoveX(CappingPosition(), XJogSpeed(2)) || !CTRL_SetCapping(cappingClose)) return false;
     CTRL_SetOutput(OutputCode::inkSupplyPrinting, Parm("InkSupply.VacuumType").GetInt());
     return true;
   }
 
+  // Back to the height for printing, and to where the carriage was.
   if (!ModelIs(models::withLegacyCapping)) CTRL_MoveToHeadGap();
   if (!MoveX(startX_, XJogSpeed())) return false;
   HEAD_SetIdleMode(false);

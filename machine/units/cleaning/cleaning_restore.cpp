@@ -11,28 +11,34 @@
 
 namespace {
 
-constexpr int pollMs = 250;
-constexpr int longestRestoreMs = 300'000;
+constexpr int pollMs = 250;                ///< the time between two looks at the pressure
+constexpr int longestRestoreMs = 300'000;  ///< after this time the restore of the pressure has failed
 
-/// The monitors show the last state until the next cleaning.
+/// Returns the list that shows the monitors how far the restore of the pressure is. The list keeps its last
+/// state until the next cleaning.
 TWFstateList& RestoreStates() {
   static TWFstateList states("Restore Pres.",
                              {"IDLE", "ATMOSPHERIC", "NEGATIVE", "OPEN INLET", "DONE", "ERROR"});
   return states;
 }
 
+/// Returns true when the pressure of the purge has gone. The unit measures a vacuum, so a pressure is
+/// negative.
 bool IsVented() {
   constexpr int leastMbar = -20;
   return plat::clamp_to_integer<int>(ThePlotter->pmu.MeniscusMbar()) >= leastMbar;
 }
 
+/// Returns true when the vacuum holds the ink in the nozzles again, or lacks at most 1 mbar of its target.
 bool MeniscusIsBack() {
   return ThePlotter->pmu.MeniscusMbar() >= INK_TargetMeniscus() - 1;
 }
 
-/// Puts the inks' tanks under the pressure, and shuts the heads off. `step`: the log's name for this step.
+/// Puts the tanks of these inks under the pressure, and closes the heads' valves. `step` is the name of this
+/// step in the log.
 void SetTankPressure(InkSelection inks, InkPressure pressure, const char* step) {
   const bool refills = Parm("InkSupply.Cleaning.Load2TankDuringPurge").IsOn();
+  // Valves A and B are not named here, so they are closed.
   INK_SetSelectedValves(inks, {.pressure = pressure, .disabled = !refills});
   if (refills) TWFlogger::Printf(ControlLog(), "%s: load_2tank_during_purge enabled", step);
 }
@@ -42,7 +48,7 @@ void SetTankPressure(InkSelection inks, InkPressure pressure, const char* step) 
 void HeadsCleaning::StartRestore(Restore first) {
   restore_ = plat::Thread("restore ink", plat::Priority::normal,
                           [this, first, purged = selection_, mandate = TWFmandate::Current()] {
-                            const TWFmandate::Scope scope(mandate);
+                            const TWFmandate::Scope scope(mandate);  // a stop also ends the thread's waits
                             restoreResult_ = RestoreThread(first, purged);
                             RestoreStates().Select(restoreResult_);
                             restoreEnded_.set();
@@ -55,6 +61,8 @@ bool HeadsCleaning::FinishRestore(bool abort) {
   if (restore_.joinable()) restore_.join();
 
   if (timedOut) TWFlogger::Printf(ControlLog(), "Restore ink pressure timeout %d expired", longestRestoreMs);
+  // The thread's state `error` means that a head was not wiped in time. After an abort no error is raised
+  // here, because the step that has failed has already reported its failure.
   if (timedOut || (!abort && restoreResult_ == Restore::error))
     TheApp->RaiseErrorText(errorRestoreInkPressure, {});
   return !abort && !timedOut && TWFmandate::Current().Holds();
@@ -69,6 +77,7 @@ bool HeadsCleaning::RestoreAtmospheric(InkSelection purged) {
   constexpr const char* step = "RESTORE_PRESSURE_ATMOSPHERIC";
   RestoreStates().Select(Restore::atmospheric);
   SetTankPressure(purged, InkPressure::atmospheric, step);
+  // Common valves vent all tanks through one valve, so that takes longer.
   if (!AwaitPressure(IsVented, ThePlotter->ink.commonValves ? 15'000 : 3000)) return false;
   TWFlogger::Printf(ControlLog(), "%s: OK", step);
   return true;
@@ -91,11 +100,13 @@ bool HeadsCleaning::AwaitPressure(bool (*isReached)(), int blindMs) {
   return true;
 }
 
-// One ink a second, each as soon as its head is wiped.
 HeadsCleaning::Restore HeadsCleaning::OpenInlets() {
-  constexpr int mostPasses = 180, passMs = 1000;
+  constexpr int mostPasses = 180, passMs = 1000;  // so the wiping may take 3 minutes
   RestoreStates().Select(Restore::openInlet);
+  // With this option the inlets stay closed until the cleaning ends, and then open all at once.
   const bool opens = !Parm("InkSupply.Cleaning.OpenAllVIAfterWiping").IsOn();
+  // The inks follow one another, one in each pass. An ink whose head is not wiped yet holds up those behind
+  // it.
   int ink = 0;
   for (int pass = 0; pass < mostPasses; ++pass) {
     if (wiped_[ink]) {
@@ -108,7 +119,8 @@ HeadsCleaning::Restore HeadsCleaning::OpenInlets() {
 }
 
 bool HeadsCleaning::AwaitMeniscusBeforeWiping() {
-  constexpr int stepsPerSecond = 1000 / pollMs, mostSteps = 160;
+  constexpr int stepsPerSecond = 1000 / pollMs;
+  constexpr int mostSteps = 160;  // 40 s; after that the heads are wiped in any case
   if (!Parm("InkSupply.Cleaning.RestoreNegPresBeforeWiping").IsOn() || !ModelIs(models::withPmu)) return true;
   for (int steps = 1; !MeniscusIsBack(); ++steps) {
     if (!Wait(pollMs)) return false;

@@ -7,30 +7,39 @@
 
 namespace {
 
-/// The place of each colour code in the order of purging. Channels without a colour (code 0) are not purged.
+/// For each colour code, the colour's place in the order of purging. A channel without a colour (code 0) is
+/// never purged, because its place is behind the last.
 constexpr int purgeRank[inkColourCount] = {30, 1,  13, 4,  8,  10, 11, 6,  7,  2,  3, 5, 24,
                                            23, 22, 16, 20, 21, 18, 19, 14, 15, 17, 9, 12};
 
+/// Returns the time that a parameter gives in seconds. `divisor` divides the time, and the rest of a second
+/// is dropped.
 int Milliseconds(ParmHandle seconds, int divisor = 1) {
   return Parm(seconds).GetInt() / divisor * 1000;
 }
 
+/// Returns all steps of a cleaning, also those that take no time.
 CleaningRecipe AllSteps(CleaningKind kind) {
   using enum InkPressure;
+  // The tanks are refilled during the purge only if this option is on.
   const bool noRefill = !Parm("InkSupply.Cleaning.Load2TankDuringPurge").IsOn();
   const int heads = std::max(1, Parm("HeadsLayout.NumberOfHeads").GetInt());
   constexpr bool perGroup = true;
 
-  // A, B, pressure, disabled, purge
-  const InkValves press = {false, false, positive, true, false};
-  const InkValves pulse = {true, false, positive, true, true};
-  const InkValves drip = {true, false, atmospheric, noRefill, true};
-  const InkValves purge = {true, false, positive, noRefill, true};
-  const InkValves flush = {true, true, positive, noRefill, true};
+  // The tanks come under pressure, while the heads are still closed.
+  const InkValves press = {.pressure = positive, .disabled = true};
+  // A short push of ink through the heads.
+  const InkValves pulse = {.a = true, .pressure = positive, .disabled = true, .purge = true};
+  // Ink runs out of the heads without pressure.
+  const InkValves drip = {.a = true, .pressure = atmospheric, .disabled = noRefill, .purge = true};
+  // Ink is pressed through the nozzles.
+  const InkValves purge = {.a = true, .pressure = positive, .disabled = noRefill, .purge = true};
+  // Ink is pressed through the heads, and also out of their outlets.
+  const InkValves flush = {.a = true, .b = true, .pressure = positive, .disabled = noRefill, .purge = true};
 
   switch (kind) {
     case cleaningSoft:
-      return {{pulse, 1000, perGroup},  //
+      return {{pulse, 1000, perGroup},  // for 1000 ms
               {drip, Milliseconds("InkSupply.Cleaning.SoftCleaningTime")}};
     case cleaningNormal:
       return {{press, Milliseconds("InkSupply.Cleaning.PreOpDelay")},

@@ -5,16 +5,20 @@
 #include "machine/units/cleaning/heads_cleaning.h"
 #include "machine/units/ink/ink_valves.h"
 
-/// What the valves of the selected inks do for a while.
+/// One step of a cleaning: how the valves of the selected inks stand, and for how long.
 struct CleaningStep {
   InkValves valves;
   int durationMs = 0;
-  bool perGroup = false;  ///< where colours share a head, they are purged one after the other
+  /// True when the step is carried out for one colour after the other, on machines whose colours share a
+  /// head.
+  bool perGroup = false;
 };
 using CleaningRecipe = std::vector<CleaningStep>;
 
-/// The steps of a cleaning, with the times of the parameters. A step whose time is 0 is left out.
+/// Returns the steps of a cleaning, with the times that the parameters give. A step whose time is 0 is left
+/// out.
 [[nodiscard]] CleaningRecipe RecipeOf(CleaningKind kind);
 
-/// The given inks that are in use, in groups of one colour, in the order in which they are purged.
+/// Divides `inks` into groups of one colour each, and returns the groups in the order in which they are
+/// purged. An ink that is not in use is left out.
 [[nodiscard]] std::vector<InkSelection> PurgeGroups(InkSelection inks);

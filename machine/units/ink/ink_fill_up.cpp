@@ -14,13 +14,16 @@
 
 namespace {
 
-// mbar
-constexpr int loadingVacuum = 120;
-constexpr int ventedAbove = -20;
+// Both in mbar.
+constexpr int loadingVacuum = 120;  ///< what the regulator is set to while a tank is filled
+constexpr int ventedAbove = -20;    ///< a vented tank has at least this vacuum; pressure counts as negative
 
-constexpr int testRaiseMs = 5000, legacyVentingMs = 8000, legacyRefillMs = 500, settlingMs = 3000;
+constexpr int testRaiseMs = 5000;      ///< how long a test bench raises the pressure before a purge
+constexpr int legacyVentingMs = 8000;  ///< how long a tank is vented whose pressure cannot be measured
+constexpr int legacyRefillMs = 500;    ///< the pause after that, before the next round
+constexpr int settlingMs = 3000;       ///< the time in which the vacuum comes back at the end
 
-/// How long the purge goes on once the tank is low.
+/// Returns for how many milliseconds ink is still pressed out once the tank is low.
 int PurgeMs() {
   return PmuTestMode ? 500 : ModelIs(models::withPmu) ? 2000 : 5000;
 }
@@ -29,16 +32,19 @@ constexpr std::uint16_t BitOf(int ink) {
   return static_cast<std::uint16_t>(1U << ink);
 }
 
+/// Opens or closes the valves A and B, the inlet and the outlet of the heads.
 void SetHeadValves(int ink, bool a, bool b) {
   INK_SetOutput(OutputCode::inkValveA, ink, a);
   INK_SetOutput(OutputCode::inkValveB, ink, b);
 }
 
+/// Has the pump leave the ink's carriage tank alone, or refill it again.
 void SetDisabled(int ink, bool disabled) {
   INK_SetOutput(OutputCode::inkDisabled, ink, disabled);
 }
 
-/// The capping pump runs while ink may be pressed out.
+/// Connects the tank of an ink with this pressure. The capping pump runs as well, unless the vacuum holds the
+/// ink in the heads.
 void SetPressure(int ink, InkPressure pressure) {
   INK_SetOutput(OutputCode::cappingPump, ink, pressure != InkPressure::negative);
   INK_SetPressure(ink, pressure);
@@ -56,7 +62,8 @@ INK_FillUpTask::INK_FillUpTask() : words_(ThePlotter->ink) {
     states_[ink].SetNames("Ink " + std::to_string(ink + 1) + " FillUp",
                           "IDLE, BEGIN, LOAD, READY_TO_PURGE, RAISE_PRESSURE, PURGE, READY_TO_DISCHARGE, "
                           "AIR_DISCHARGE, INK_LOADING, WAIT_DISCHARGE, END");
-    // A restart of the machine may have caught the tank under pressure.
+    // A stop of the machine may have cut this fill-up short while the tank was under pressure. So the tank is
+    // vented first.
     if ((words_.fillUpMask & BitOf(ink)) != 0) {
       states_[ink].Go(State::airDischarge);
     } else {
@@ -75,7 +82,7 @@ void INK_FillUpTask::Run() {
 
 void INK_FillUpTask::Step(int ink) {
   TimedState<State>& state = states_[ink];
-  switch (state.Get()) {
+  switch (state.Get()) {  // the states without a function of their own are short
     case State::idle:
       if (words_.fillUp[ink].request) state.Go(State::begin);
       break;
@@ -89,6 +96,7 @@ void INK_FillUpTask::Step(int ink) {
       ReadyToPurge(ink);
       break;
     case State::raisePressure:
+      // Only the test bench needs time here. On a machine the pressure rises while the ink is purged.
       if (PmuTestMode) INK_SetPressure(ink, InkPressure::positive);
       if (!PmuTestMode || state.After(testRaiseMs)) state.Go(State::purge);
       break;
@@ -96,6 +104,7 @@ void INK_FillUpTask::Step(int ink) {
       Purge(ink);
       break;
     case State::readyToDischarge:
+      // The shared valves vent all tanks at once, so no other ink may still be purged.
       if (!IsInGroup(ink) || !GroupHasInkIn(State::raisePressure, State::purge)) {
         state.Go(State::airDischarge);
       }
@@ -122,20 +131,23 @@ void INK_FillUpTask::Begin(int ink) {
     return states_[ink].Go(State::idle);
   }
   record.mode = InkFillUp::waiting;
+  // An ink that shares its pressure valves with others joins them only while they still fill their tanks.
   const auto isBeyondLoad = [](const TimedState<State>& other) { return other.Get() > State::load; };
   if (words_.commonValves && std::ranges::any_of(states_, isBeyondLoad)) return;
 
   record.mode = InkFillUp::loading;
   record.startTime = plat::now().seconds;
   if (words_.commonValves) {
-    // The pressure must not reach the heads of inks that are not being loaded, so they are shut off. This ink
-    // may have been shut off for another until now.
+    // The pressure must not reach the heads of inks that are not being filled up. So their heads are closed,
+    // and their tanks are not refilled.
     for (int other = 0; other < inkChannelLimit; ++other) {
       const InkFillUp& its = words_.fillUp[other];
       if (its.request && its.mode != InkFillUp::waiting) continue;
       SetDisabled(other, true);
       SetHeadValves(other, false, false);
     }
+    // Another ink may have had this one closed like that before. So its refill is allowed again here, unless
+    // the ink is out of service.
     SetDisabled(ink, INK_HasFault(ink));
   }
   words_.fillUpMask.fetch_or(BitOf(ink));
@@ -145,9 +157,11 @@ void INK_FillUpTask::Begin(int ink) {
 
 void INK_FillUpTask::Load(int ink) {
   const auto& supply = Plotter.inkSupply;
+  // There has to be enough ink in the main tank.
   if (supply.mainTankReserve[ink]) words_.fillUp[ink].request = 0;
   if (!StillRequested(ink)) return states_[ink].Go(State::end);
 
+  // The model Corvina has two carriage tanks for each ink. The pumps fill them while they are low.
   const bool rearIsLow = ModelIs({models::Corvina}) && supply.levelLow[ink + inkChannelLimit];
   if (!supply.levelLow[ink] && !rearIsLow) return states_[ink].Go(State::readyToPurge);
   SetHeadValves(ink, false, false);
@@ -156,9 +170,11 @@ void INK_FillUpTask::Load(int ink) {
 
 void INK_FillUpTask::ReadyToPurge(int ink) {
   if (!StillRequested(ink)) return states_[ink].Go(State::readyToDischarge);
+  // Waits while an ink of the group still fills its tank, or is not through with the last round.
   if (GroupHasInkIn(State::load, State::load) || GroupHasInkIn(State::raisePressure, State::waitDischarge)) {
     return;
   }
+  // The purge begins for the whole group in the same cycle.
   for (int member = 0; member < inkChannelLimit; ++member) {
     if (member != ink && !IsInGroup(member)) continue;
     InkFillUp& record = words_.fillUp[member];
@@ -172,8 +188,9 @@ void INK_FillUpTask::Purge(int ink) {
     SetHeadValves(ink, false, false);
     return states_[ink].Go(State::readyToDischarge);
   }
+  // The time counts only while the tank is low, and begins anew otherwise.
   const bool isOver = states_[ink].After(PurgeMs(), Plotter.inkSupply.levelLow[ink]);
-  SetDisabled(ink, true);
+  SetDisabled(ink, true);  // without a refill the level falls, which ends the purge
   SetHeadValves(ink, !isOver, !isOver);
   SetPressure(ink, InkPressure::positive);
   if (isOver) states_[ink].Go(State::readyToDischarge);
@@ -183,7 +200,7 @@ void INK_FillUpTask::Discharge(int ink) {
   SetHeadValves(ink, false, false);
   SetDisabled(ink, true);
   SetPressure(ink, InkPressure::atmospheric);
-  if (Plotter.inkSupply.hardwareKind == inkSupplyPmuIss) {
+  if (Plotter.inkSupply.hardwareKind == inkSupplyPmuIss) {  // this unit measures the pressure
     states_[ink].Go(State::waitDischarge);
   } else if (states_[ink].After(legacyVentingMs)) {
     SetDisabled(ink, false);
@@ -201,15 +218,20 @@ void INK_FillUpTask::End(int ink) {
   SetDisabled(ink, INK_HasFault(ink));
   SetPressure(ink, InkPressure::negative);
   if (words_.commonValves) ThePlotter->pmu.SetMeniscusOutputMbar(INK_TargetMeniscus());
-  // Away from the capping the heads get their ink only when the vacuum holds it.
+  // Away from the capping the heads get their ink only when the vacuum holds it, because they would drip
+  // before.
   SetHeadValves(ink, !PmuTestMode && !hasLeftCapping_, false);
   words_.fillUp[ink].mode = InkFillUp::done;
+  // This function is called in each cycle until the vacuum is back. Over the capping an ink with its own
+  // valves need not wait for that.
   if ((words_.commonValves || hasLeftCapping_) && !states_[ink].After(settlingMs)) return;
 
   states_[ink].Go(State::idle);
   words_.fillUpMask.fetch_and(static_cast<std::uint16_t>(~BitOf(ink)));
   if (!words_.commonValves) return SetHeadValves(ink, !PmuTestMode, false);
+  // Other inks are still being filled up, and their pressure must not reach these heads.
   if (words_.fillUpMask != 0) return SetHeadValves(ink, false, false);
+  // This was the last ink, so all inks go back to printing.
   CTRL_OpenInkValves();
   for (int other = 0; other < inkChannelLimit; ++other) {
     if (INK_IsUsable(other)) SetDisabled(other, false);

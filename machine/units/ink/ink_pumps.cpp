@@ -11,13 +11,15 @@
 
 namespace {
 
-constexpr int longestLoadingMs = 100'000, overrunMs = 1000;
-/// A short kick now and then frees a pump that has stalled.
+constexpr int longestLoadingMs = 100'000;  ///< a tank that takes longer to fill gets no ink
+constexpr int overrunMs = 1000;            ///< how long the pump runs on when its tank is no longer low
+/// While the pump fills a tank, it runs a little faster for one cycle every 5 s. Speeds go from 0 to 255.
 constexpr int boostPeriodMs = 5000, boostSpeed = 2;
 constexpr int highestSpeed = 255;
 
-/// Notes whether the main tank is empty, which it is after some time on its reserve. A tank that is on its
-/// reserve when the program starts counts as empty at once, as it may have been so for long.
+/// Finds out whether an ink's main tank is empty. A tank is empty when it has been on its reserve for
+/// `mainTankEmptyDelay`. If a tank is already on its reserve when the program starts, it counts as empty at
+/// once, because nobody knows for how long it has been so.
 void WatchMainTank(int ink) {
   auto& supply = Plotter.inkSupply;
   MainTankWatch& watch = ThePlotter->ink.mainTankWatch[ink];
@@ -32,12 +34,14 @@ void WatchMainTank(int ink) {
 void InkPump::SetUp(int index, bool isOneOfTwo) {
   index_ = index;
   ink_ = index % inkChannelLimit;
+  // Behind the front pumps of all inks come their rear pumps, in the same order.
   const char* const side = !isOneOfTwo ? "" : index == ink_ ? "F" : "R";
   state_.SetNames("Ink " + std::to_string(ink_ + 1) + side + " Pump",
                   "IDLE, START, STOP, MAX_LEVEL, QUICKSTOP");
 }
 
 void InkPump::Run() {
+  // A tank that is too full stops the pump in every state.
   const bool isFull = Plotter.inkSupply.levelFull[index_];
   if (isFull && state_.Get() != State::quickStop) state_.Go(State::maxLevel);
 
@@ -82,14 +86,14 @@ void InkPump::Idle() {
 
 void InkPump::Fill() {
   auto& supply = Plotter.inkSupply;
-  if (!supply.levelLow[index_]) {
+  if (!supply.levelLow[index_]) {  // the tank has got enough
     Drive(true);
     state_.Go(State::stop);
-  } else if (supply.channelDisabled[ink_]) {
+  } else if (supply.channelDisabled[ink_]) {  // the ink was switched off meanwhile
     Rest();
   } else if (state_.After(longestLoadingMs)) {
     Rest();
-    supply.channelDisabled[ink_] = 1;
+    supply.channelDisabled[ink_] = 1;  // no pump tries again until somebody switches the ink on
     TheApp->RaiseErrorArgs(errorIss, issInkLoadingFailure, index_ + 1, {});
   } else {
     Drive(true, boost_.Tick(boostPeriodMs) ? boostSpeed : 0);
@@ -97,6 +101,7 @@ void InkPump::Fill() {
 }
 
 void InkPump::Drive(bool on, int boost) const {
+  // The speed is a duty cycle of one byte.
   const int speed = std::min(Plotter.inkSupply.pwmFactor + boost, highestSpeed);
   ThePlotter->ink.pumpRunning[index_] = on;
   ThePlotter->ink.pumpSpeed[index_] = static_cast<std::uint16_t>(on ? speed : 0);
@@ -108,7 +113,9 @@ INK_PumpTask::INK_PumpTask() : pumps_(ThePlotter->ink.pumpsPerColour == 2 ? inkP
 
 void INK_PumpTask::Run() {
   auto& supply = Plotter.inkSupply;
-  if (supply.numberOfTanks != 0) {  // inks 1 to 4 share their tanks with 8 to 5
+  // With four main tanks the inks 1 to 4 share theirs with the inks 8 to 5. One of the first four then also
+  // counts as low when its partner is low.
+  if (supply.numberOfTanks != 0) {
     for (int ink = 0; ink < inkChannelLimit / 2; ++ink) {
       if (supply.levelLow[inkChannelLimit - 1 - ink]) supply.levelLow[ink] = 1;
     }
@@ -116,13 +123,15 @@ void INK_PumpTask::Run() {
 
   const int colours = InkChannelCount;
   for (int index = 0; InkPump & pump : pumps_) {
-    if (index++ % inkChannelLimit < colours) {
+    const bool isInUse = index++ % inkChannelLimit < colours;
+    if (isInUse) {
       pump.Run();
     } else {
       pump.Rest();
     }
   }
 
+  // Pages and browsers see one flag for each ink, whichever of its pumps runs.
   const auto& running = ThePlotter->ink.pumpRunning;
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
     supply.pumpActive[ink] = running[ink] || running[ink + inkChannelLimit];

@@ -10,9 +10,10 @@ void INK_SetOutput(OutputCode first, int ink, bool on) {
 }
 
 void INK_SetPressure(int ink, InkPressure pressure) {
+  // In the order of InkPressure.
   constexpr OutputCode valves[] = {OutputCode::negativePressureValve, OutputCode::positivePressureValve,
                                    OutputCode::atmosphericValve};
-  INK_SetOutput(valves[static_cast<int>(pressure)], ink, true);
+  INK_SetOutput(valves[static_cast<int>(pressure)], ink, true);  // this also closes the other two
 }
 
 void INK_SetChannelValves(int ink, const InkValves& valves) {

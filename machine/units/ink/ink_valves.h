@@ -5,31 +5,39 @@
 #include "model/codes/status_codes.h"
 #include "model/words/ink_channels.h"
 
-// Switching the valves of an ink's carriage tank. Inks count from 0. Any thread, also the cycle.
+// These functions switch the valves around an ink's carriage tank. Inks count from 0. Any thread may call
+// them, also the cycle.
 
-/// What the air above the ink is connected with.
+/// What the air above the ink in a carriage tank is connected with: the vacuum that holds the ink in the
+/// nozzles, the pressure that presses ink out of the heads, or the air of the room.
 enum class InkPressure { negative, positive, atmospheric };
 
+/// How the valves and the capping pump of one ink are to be switched.
 struct InkValves {
-  bool a = false, b = false;  ///< the heads' inlet and outlet
+  bool a = false, b = false;  ///< valve A, the inlet of the heads, and valve B, their outlet
   InkPressure pressure = InkPressure::negative;
-  bool disabled = false;  ///< the tank is not refilled
-  bool purge = false;     ///< the capping pump
+  bool disabled = false;  ///< true: the carriage tank is not refilled
+  bool purge = false;     ///< true: the pump runs that sucks this ink out of the capping
 };
 
+/// A bit for each ink.
 using InkSelection = std::bitset<inkChannelLimit>;
 
-/// Switches an output that each ink has. `first`: the code for the first ink.
+/// Switches an output that each ink has. `first` is the output's code for the first ink.
 void INK_SetOutput(OutputCode first, int ink, bool on);
-/// Opens that one of the three pressure valves, which closes the others.
+/// Connects the air above the ink with this pressure. Opens one of the three pressure valves, and closes the
+/// other two. Where all inks share these valves, that concerns all inks.
 void INK_SetPressure(int ink, InkPressure pressure);
-/// With common valves `disabled` goes to every usable ink, as all their tanks are under that pressure.
+/// Switches all valves of an ink. Where all inks share the three pressure valves, `disabled` counts for every
+/// usable ink, because all tanks are then under the same pressure.
 void INK_SetChannelValves(int ink, const InkValves& valves);
+/// Does the same as INK_SetChannelValves for each ink of the selection.
 void INK_SetSelectedValves(InkSelection selection, const InkValves& valves);
 
-/// True when an error or the operator has taken the ink out of service.
+/// Returns true when an error or the operator has taken the ink out of service.
 [[nodiscard]] bool INK_HasFault(int ink);
-/// True when the ink is in use and has no fault.
+/// Returns true when the ink is in use and not out of service.
 [[nodiscard]] bool INK_IsUsable(int ink);
-/// The first colour's target in mbar. Where the pressure unit serves all colours it counts for all.
+/// Returns the target vacuum at the meniscus of the first ink, in mbar. A pressure unit has only this target,
+/// for all inks.
 [[nodiscard]] int INK_TargetMeniscus();

@@ -9,51 +9,56 @@
 #include "model/words/ink_channels.h"
 #include "platform/threads/shared.h"
 
-/// The first eight are the front or only pumps of the inks, the others the rear ones.
+/// The most pumps that fill carriage tanks. The first eight are the front or only pumps of the inks 1 to 8,
+/// the others their rear pumps.
 inline constexpr int inkPumpLimit = 2 * inkChannelLimit;
 
-/// Which inks share their meniscus pressure.
+/// Which inks share their meniscus pressure, the pressure that holds the ink in the nozzles: none, two
+/// neighbours each, or all.
 enum class InkChannelMode : std::int32_t { single = 0, paired = 1, allFromFirst = 2 };
-/// The ink whose target and sensor count for this one.
+/// Returns the ink whose target pressure and sensor also count for `ink`. Inks count from 0.
 [[nodiscard]] constexpr int LeaderOfInk(int ink, InkChannelMode mode) {
   return mode == InkChannelMode::allFromFirst ? 0 : mode == InkChannelMode::paired ? ink - ink % 2 : ink;
 }
-/// The value of `Plotter.inkSupply.hardwareKind` for a PMU+ISS board. Legacy ink-supply units have 1 to 7.
+/// The value of `Plotter.inkSupply.hardwareKind` for a machine with a pressure unit, whose board is called
+/// "PMU+ISS". Legacy ink-supply units have the values 1 to 7.
 inline constexpr std::uint8_t inkSupplyPmuIss = 9;
 
-/// The loading of one ink into its carriage tank.
+/// The fill-up of one ink: how a new ink gets into its carriage tank and the heads.
 struct InkFillUp {
+  /// `waiting`: the fill-up begins when other inks, which share its pressure valves, have ended their round.
   enum Mode : std::uint8_t { done = 0, loading = 1, waiting = 3 };
 
-  TWFflag request;
+  TWFflag request;  ///< set while somebody wants the fill-up; whoever clears this flag ends the fill-up
   plat::Shared<Mode> mode;
-  plat::Shared<std::uint16_t> duration;  ///< s
-  plat::Shared<std::int64_t> startTime;  ///< s since 1970
+  plat::Shared<std::uint16_t> duration;  ///< how long the tank took to be filled in the last round, in s
+  plat::Shared<std::int64_t> startTime;  ///< when the present round began, in s since 1970
 };
 
-/// How long a main tank has been on its reserve. Only the cycle uses this. It outlasts a restart of the
-/// machine, which does not refill the tank.
+/// Watches how long a main tank has been on its reserve. Only the automation cycle uses this record. The
+/// record outlasts a restart of the machine, because a restart does not refill the tank.
 struct MainTankWatch {
-  bool firstPass = true;
+  bool firstPass = true;  ///< the cycle has not looked at this tank yet
   IntervalTimer onReserve;
 };
 
-/// The words of the ink supply, besides the valves and levels in `Plotter.inkSupply`.
+/// The words of the ink supply. The valves and levels, which drivers use as well, lie in `Plotter.inkSupply`.
 struct InkWords {
   // Set at the start of the machine.
   plat::Shared<InkChannelMode> channelMode;
-  TWFflag commonValves;  ///< the three pressure valves of the first ink serve all
-  plat::Shared<const char*> hardwareText = "";
+  TWFflag commonValves;                         ///< the three pressure valves of the first ink serve all
+  plat::Shared<const char*> hardwareText = "";  ///< names the parts of a legacy ink-supply unit
   plat::Shared<std::uint8_t> pumpsPerColour = 1;
 
   std::array<TWFflag, inkPumpLimit> pumpRunning;
-  std::array<plat::Shared<std::uint16_t>, inkPumpLimit> pumpSpeed;  ///< outputs
+  std::array<plat::Shared<std::uint16_t>, inkPumpLimit> pumpSpeed;  ///< outputs, 0 to 255
+  /// Set while a service engineer has the pump of this ink run, whether the carriage tank needs ink or not.
   std::array<TWFflag, inkChannelLimit> forceLoading;
   std::array<MainTankWatch, inkChannelLimit> mainTankWatch;
 
   std::array<InkFillUp, inkChannelLimit> fillUp;
-  plat::Shared<std::uint16_t> fillUpMask;  ///< a bit for each ink that is being loaded
-  TWFflag cleaningRunning;
+  plat::Shared<std::uint16_t> fillUpMask;  ///< a bit for each ink whose fill-up has begun and not ended yet
+  TWFflag cleaningRunning;                 ///< the heads are being cleaned
 
   // The heaters of a UV machine's carriage tanks, °C.
   std::array<OutputScaler, inkChannelLimit> heaterSetPoint;

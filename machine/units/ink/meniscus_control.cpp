@@ -11,14 +11,17 @@
 
 namespace {
 
-// mbar
-constexpr int leastVacuum = 100;  ///< in the tank, for the regulator to work with
-constexpr double highestOutput = 150, largestCorrection = 20;
-constexpr int largestTargetStep = 9;  ///< when the target changes by more, the correction begins anew
+// All pressures are a vacuum in mbar.
+constexpr int leastVacuum = 100;          ///< what the vacuum tank needs before the control begins
+constexpr double highestOutput = 150;     ///< the highest set point for the regulator
+constexpr double largestCorrection = 20;  ///< a larger correction is cut to this, and counts as too large
+constexpr int largestTargetStep = 9;      ///< when the target changes by more, the correction begins anew
 
-constexpr int periodMs = 2000, settlingMs = 3000;
-constexpr int mostOverflows = 10;
+constexpr int periodMs = 2000;     ///< the time from one correction to the next
+constexpr int settlingMs = 3000;   ///< the time that the pressure gets to settle after a pause
+constexpr int mostOverflows = 10;  ///< how many corrections in a row may be too large
 
+/// Returns true when the tanks are connected with the vacuum. The pressure unit has one valve for all inks.
 bool NegativeValveIsOpen() {
   return Plotter.inkSupply.negativeValve[0];
 }
@@ -27,6 +30,8 @@ bool NegativeValveIsOpen() {
 
 bool MeniscusControl::Run(bool unitRuns) {
   const int target = INK_TargetMeniscus();
+  // The operator can switch the controller off. The regulator then gets the target without a correction,
+  // unless the meniscus sensor is being calibrated.
   if (!pmu_.controller.enabled) {
     if (!pmu_.calibrationHold) pmu_.SetMeniscusOutputMbar(target);
     PID_ResetState(pmu_.controller);
@@ -63,12 +68,15 @@ bool MeniscusControl::Run(bool unitRuns) {
 }
 
 bool MeniscusControl::MustPause() const {
+  // Meanwhile the regulator keeps its last set point, or gets one from the fill-up, the fault or the
+  // calibration.
   return JobRuns() || !NegativeValveIsOpen() || ThePlotter->ink.fillUpMask != 0 || pmu_.fault ||
          pmu_.calibrationHold;
 }
 
-// The target goes straight to the regulator; the integral alone makes up for the regulator's error.
 void MeniscusControl::SetUpController() {
+  // The target goes straight to the regulator, as the controller's feed-forward. The integral term alone
+  // makes up for the regulator's error.
   TWFpid& pid = pmu_.controller;
   pid.kp = 0;
   pid.ki = 0.1;
@@ -82,12 +90,13 @@ bool MeniscusControl::Control(int target) {
   if (std::abs(target - lastTarget_) > largestTargetStep) PID_ResetState(pid);
   PID_SetSetPoint(pid, target);
   lastTarget_ = target;
-  if (!state_.After(periodMs)) return true;
+  if (!state_.After(periodMs)) return true;  // the next correction is not due yet
 
   pmu_.SetMeniscusOutputMbar(pid.Compute(pmu_.MeniscusMbar(), target));
   overflows_ = std::abs(pid.iTerm) > largestCorrection ? overflows_ + 1 : 0;
   pid.iTerm = std::clamp<double>(pid.iTerm, -largestCorrection, largestCorrection);
 
+  // For the statistics, in 1/100 mbar.
   const auto reading = plat::clamp_to_integer<std::int32_t>(pmu_.meniscus.GetValue());
   if (reading < pmu_.lowestMeniscus) pmu_.lowestMeniscus = reading;
   if (reading > pmu_.highestMeniscus) pmu_.highestMeniscus = reading;

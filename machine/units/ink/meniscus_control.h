@@ -3,25 +3,38 @@
 #include "drivers/timed_state.h"
 #include "machine/units/ink/pmu_words.h"
 
-/// Trims the pressure regulator until the meniscus sensor reads the target. Part of the pressure unit's task.
+/// Holds the meniscus, the ink's surface in the nozzles, at its target pressure. The pressure regulator has
+/// an error of its own. So the controller corrects the regulator's set point until the meniscus sensor reads
+/// the target. The task of the pressure unit runs this controller in each cycle.
 class MeniscusControl {
  public:
   explicit MeniscusControl(PmuWords& pmu) : pmu_(pmu) {}
 
-  /// `unitRuns`: the pressure unit is configured and calibrated. False when the pressure cannot be held.
+  /// Does the work of one cycle. `unitRuns` is false until the pressure unit has been set up. Returns false
+  /// when the pressure cannot be held.
   [[nodiscard]] bool Run(bool unitRuns);
-  /// The last correction was more than a sound machine needs.
+  /// Returns true when the last correction was larger than a sound machine needs.
   [[nodiscard]] bool Overflows() const { return overflows_ != 0; }
 
  private:
-  enum class State { waiting, init, running, paused, disabled };
+  enum class State {
+    waiting,   ///< until the pressure unit is set up and its tank has enough vacuum
+    init,      ///< the controller gets its settings
+    running,   ///< the controller corrects the set point
+    paused,    ///< for example during a job, or while an ink is being filled up
+    disabled,  ///< the pause is over, but the pressure still needs time to settle
+  };
 
+  /// Returns true while the sensor's reading must not change the regulator's set point.
   [[nodiscard]] bool MustPause() const;
+  /// Sets the gains and limits of the controller.
   void SetUpController();
+  /// Computes the regulator's set point anew every 2 s. Returns false when too many corrections in a row were
+  /// too large.
   [[nodiscard]] bool Control(int target);
 
   PmuWords& pmu_;
   TimedState<State> state_{"PID Meniscus", "WAITING, INIT, RUNNING, PAUSED, DISABLED"};
-  int lastTarget_ = 0;
-  int overflows_ = 0;  ///< in a row
+  int lastTarget_ = 0;  ///< the target in the last cycle, in mbar
+  int overflows_ = 0;   ///< how many corrections in a row were too large
 };

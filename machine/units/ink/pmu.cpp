@@ -13,26 +13,32 @@
 
 namespace {
 
-constexpr int boardCheckMs = 5000, ventingMs = 5000, pumpRunUpMs = 200;
-constexpr int longestFillingMs = 150'000, longestWithoutProgressMs = 20'000;
-constexpr int airArmingMs = 2000, airAlarmMs = 10'000;
+constexpr int boardCheckMs = 5000;
+constexpr int ventingMs = 5000;   ///< how long the tanks are vented before the sensor's zero is read
+constexpr int pumpRunUpMs = 200;  ///< how long the pump runs before a tank's valve opens
+constexpr int longestFillingMs = 150'000;
+constexpr int longestWithoutProgressMs = 20'000;  ///< how long a tank's reading may stand while it is filled
+constexpr int airArmingMs = 2000;   ///< the time in which air from outside comes back after an emergency
+constexpr int airAlarmMs = 10'000;  ///< how long that air may be missing, and the time between two errors
 
+/// The raw values between which the standard sensor of the meniscus has its zero.
 constexpr int lowestZeroRaw = 900, highestZeroRaw = 1100;
-// mbar
-constexpr int leastExternalAir = 4500;
-constexpr int inkColumnMargin = 2;
+constexpr int leastExternalAir = 4500;  ///< the least pressure of air from outside, in mbar
+constexpr int inkColumnMargin = 2;      ///< vacuum in mbar beyond what the ink above the heads needs
 
-constexpr int standardSensorChannel = 2;
+constexpr int standardSensorChannel = 2;  ///< the board's input for the standard sensor of the meniscus
 
 bool MachineIsBooting() {
   return MachineState == MachineStateCode::booting;
 }
 
+/// Closes the inlets and outlets of all heads.
 void CloseInkValves() {
   for (TWFflag& valve : Plotter.inkSupply.valveA) valve = 0;
   for (TWFflag& valve : Plotter.inkSupply.valveB) valve = 0;
 }
 
+/// Cuts the carriage tanks off from vacuum, pressure and air. The first ink's valves serve all inks.
 void ClosePressureValves() {
   auto& supply = Plotter.inkSupply;
   supply.positiveValve[0] = supply.negativeValve[0] = supply.atmosphericValve[0] = 0;
@@ -104,7 +110,9 @@ void PMU_CycleTask::Run() {
     case State::waitReset: WaitForReset(); break;
   }  // clang-format on
 
+  // In `idle` and all states behind it the unit has been set up.
   if (!meniscus_.Run(state_.Get() >= State::idle)) Fail(pmuNegativePressureLost);
+  // During a calibration by hand the page writes the status.
   if (!pmu_.calibrationHold) ShowStatus();
 }
 
@@ -112,7 +120,7 @@ void PMU_CycleTask::Run() {
 
 void PMU_CycleTask::Configure() {
   StopTankCycle();
-  if (MachineIsBooting()) return;
+  if (MachineIsBooting()) return;  // the board's answers are known only after the start
   TWFlogger::Printf(AutomatLog(), "PMU configuration");
   CloseInkValves();
 
@@ -128,7 +136,11 @@ void PMU_CycleTask::Configure() {
 }
 
 void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
-  board->SetConfig("AI Threshold", {standardSensorChannel, 100});  // nobody reads that sensor
+  // The board reports a new reading only when it has changed by this much. Nobody reads the standard sensor
+  // here, so its small changes don't matter.
+  board->SetConfig("AI Threshold", {standardSensorChannel, /*counts=*/100});
+  // Each scale is given by two pairs of a raw value and a vacuum. The first scale is in 1/100 mbar, and
+  // -10000 is a pressure of 100 mbar. The second scale is in 1/10 mbar.
   pmu_.meniscus.Calibrate(14745, -10000, 2110, 9520);
   pmu_.analogInput3.Calibrate(903, 0, 1268, 304);
   pmu_.calibrationSource = PmuCalibrationSource::none;
@@ -136,10 +148,12 @@ void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
 }
 
 void PMU_CycleTask::UseStandardSensor(TWFdrv* board) {
-  if (board) board->SetConfig("AI Threshold", {standardSensorChannel, 0});
-  pmu_.meniscus.Calibrate(992, 0, 1400, 10000);
+  if (board) board->SetConfig("AI Threshold", {standardSensorChannel, 0});  // 0: as the board itself has it
+  pmu_.meniscus.Calibrate(992, 0, 1400, 10000);  // until the sensor's zero is calibrated
   TWFlogger::Printf(AutomatLog(), "PMU version 1 (CKD)");
 
+  // The board can have the calibration in its EEPROM: the raw value, and then the vacuum. Otherwise the
+  // parameters have it.
   if (TWFanswer stored; board && board->GetInfo("CalibrationData", {}, stored)) {
     pmu_.calibrationRaw = static_cast<std::int32_t>(stored.Integer(1).value_or(0));
     pmu_.calibrationMbar = static_cast<std::int32_t>(stored.Integer(2).value_or(0));
@@ -158,6 +172,8 @@ void PMU_CycleTask::Initialize() {
   pmu_.fault = 0;
   CloseInkValves();
   StopTankCycle();
+  // This check has no effect. It would need `boardCheckMs` in this state, but the state ends below in its
+  // first cycle.
   const bool boardReads = !pmu_.positiveTank.IsRawZero() && !pmu_.negativeTank.IsRawZero();
   if (state_.After(boardCheckMs, boardReads)) return Fail(pmuBoardFailure);
 
@@ -172,7 +188,7 @@ void PMU_CycleTask::CalibrateZero() {
 
   TWFlogger::Printf(AutomatLog(), "PMU zero calibration");
   const int zero = pmu_.zeroRaw = pmu_.meniscus.GetRaw();
-  const int reference = plat::clamp_to_integer<int>(pmu_.calibrationMbar * 100.0);
+  const int reference = plat::clamp_to_integer<int>(pmu_.calibrationMbar * 100.0);  // in 1/100 mbar
   if (zero < lowestZeroRaw || zero > highestZeroRaw ||
       !pmu_.meniscus.Calibrate(zero, 0, pmu_.calibrationRaw, reference)) {
     return Fail(pmuFeedbackSensor);
@@ -207,8 +223,8 @@ void PMU_CycleTask::Idle() {
   }
 }
 
-// An emergency cuts the air off, and it takes a moment to come back.
 void PMU_CycleTask::WatchExternalAir() {
+  // An emergency cuts the air off, and after the emergency it takes a moment to come back.
   if (Plotter.emergencyHalt) {
     airWatched_ = false;
     airArming_.Reset();
@@ -221,12 +237,14 @@ void PMU_CycleTask::WatchExternalAir() {
   }
 }
 
-// The heads would drip until the vacuum carries the ink that stands above them, 1 mbar for each cm.
 void PMU_CycleTask::OpenInkValvesOnceSafe() {
-  if (ThePlotter->ink.cleaningRunning || ThePlotter->ink.fillUpMask != 0) return;  // the valves are theirs
+  // A cleaning and a fill-up switch these valves themselves.
+  if (ThePlotter->ink.cleaningRunning || ThePlotter->ink.fillUpMask != 0) return;
   auto& supply = Plotter.inkSupply;
   const int colours = InkChannelCount;
   const auto isOn = [](const TWFflag& disabled) { return !disabled; };
+  // The heads would drip until the vacuum carries the ink that stands above them. That takes 1 mbar for each
+  // cm.
   if (std::any_of(supply.channelDisabled.begin(), supply.channelDisabled.begin() + colours, isOn)) {
     INK_SetPressure(0, InkPressure::negative);
     if (pmu_.MeniscusMbar() < Parm("Motion.Carriage.InkTanksHeight").GetInt() + inkColumnMargin) return;
@@ -241,7 +259,7 @@ void PMU_CycleTask::Start() {
   if (!state_.After(pumpRunUpMs)) return;
   if (negative_.IsLow()) return BeginFilling(negative_);
   if (positive_.IsLow()) return BeginFilling(positive_);
-  SetPump(false);
+  SetPump(false);  // no tank is low any more
   state_.Go(State::idle);
 }
 
@@ -254,11 +272,11 @@ void PMU_CycleTask::RunNegative() {
 }
 
 void PMU_CycleTask::RunPositive() {
-  if (pmu_.externalAir) {
+  if (pmu_.externalAir) {  // this tank needs no pump
     positive_.SetValve(false);
     SetPump(false);
     state_.Go(State::idle);
-  } else if (negative_.IsLow()) {  // the meniscus depends on it
+  } else if (negative_.IsLow()) {  // the vacuum tank goes first, because the meniscus depends on it
     positive_.SetValve(false);
     positiveFollows_ = true;
     BeginFilling(negative_);
@@ -290,6 +308,7 @@ void PMU_CycleTask::BeginFilling(const Tank& tank) {
 void PMU_CycleTask::WatchFilling(const Tank& tank) {
   if (state_.After(longestFillingMs)) return Fail(tank.timeout);
   const int reading = tank.Reading();
+  // A reading that has fallen is noted too, so the next progress counts from there.
   const bool hasRisen = reading - notedReading_ >= tank.leastRise;
   if (hasRisen || reading < notedReading_) notedReading_ = reading;
   if (withoutProgress_.TickIfEnabled(!hasRisen, longestWithoutProgressMs)) Fail(pmuTankNotLoaded, tank.id);
@@ -323,12 +342,13 @@ void PMU_CycleTask::ShutDown() {
 }
 
 void PMU_CycleTask::WaitForReset() {
-  if (pmu_.fault) return;
+  if (pmu_.fault) return;  // until the operator clears it
   PID_ResetState(pmu_.controller);
   state_.Go(State::init);
 }
 
 void PMU_CycleTask::ShowStatus() {
+  // In a state that is missing here the last text stays.
   constexpr std::pair<State, const char*> texts[] = {
       {State::calibrating, "Zero calibration"},
       {State::idle, "Idle"},

@@ -8,36 +8,47 @@
 #include "platform/number.h"
 #include "platform/threads/shared.h"
 
+/// Where the calibration of the meniscus sensor comes from. The EEPROM is that of the pressure unit's board.
 enum class PmuCalibrationSource : std::int32_t { none = 0, parameters = 1, eeprom = 2 };
 
-/// The words of the pressure unit, which keeps a pressure and a vacuum tank filled and holds the meniscus.
+/// The words of the pressure unit. This unit keeps one tank under pressure and one under vacuum, and holds
+/// the meniscus, the ink's surface in the nozzles. Vacuum counts as a positive number.
 struct PmuWords {
+  /// Returns the vacuum that the meniscus sensor reads, in mbar.
   [[nodiscard]] double MeniscusMbar() const { return meniscus.GetValue() / 100; }
+  /// Sets the vacuum that the pressure regulator is to hold, in mbar.
   void SetMeniscusOutputMbar(double mbar) { meniscusOutput.SetInt(plat::clamp_to_integer<int>(mbar * 100)); }
 
   // Inputs.
   Scaler positiveTank, negativeTank;  ///< mbar
-  /// The raw values of the two sensors that a board may have for the meniscus: "A.IN:2" and "A.IN:6".
+  /// The raw values of the two sensors for the meniscus. A board has only one of them. The inputs are
+  /// "A.IN:2" and "A.IN:6".
   plat::Shared<std::uint16_t> standardSensorRaw, precisionSensorRaw;
-  Scaler meniscus;  ///< 1/100 mbar; the task copies its raw value from the sensor that is there
-  Scaler analogInput3;
-  TWFflag degasserTrap;
+  Scaler meniscus;       ///< 1/100 mbar; the task copies its raw value from the sensor that the board has
+  Scaler analogInput3;   ///< 1/10 mbar: what the pressure regulator itself reads, for the ink supply page
+  TWFflag degasserTrap;  ///< set when there is ink in the degasser's vacuum trap
   // Outputs.
-  OutputScaler meniscusOutput;  ///< 1/100 mbar
+  OutputScaler meniscusOutput;  ///< 1/100 mbar: the set point of the pressure regulator
   TWFflag pump, positiveTankValve, negativeTankValve;
 
-  plat::Shared<std::int32_t> positiveLow, positiveHigh, negativeLow, negativeHigh;  ///< mbar, of the tanks
-  TWFflag externalAir;      ///< feeds the positive tank
-  TWFflag fault;            ///< until the operator clears it
-  TWFflag calibrationHold;  ///< the operator calibrates the sensor by hand
-  TWFpid controller;        ///< of the meniscus
+  /// The limits between which the two tanks are kept, in mbar.
+  plat::Shared<std::int32_t> positiveLow, positiveHigh, negativeLow, negativeHigh;
+  TWFflag externalAir;      ///< the pressure tank gets its air from outside, so the pump need not fill it
+  TWFflag fault;            ///< the unit has shut down; it starts again when the operator clears this flag
+  TWFflag calibrationHold;  ///< the operator calibrates the meniscus sensor by hand, and sets the pressure
+  TWFpid controller;        ///< corrects the set point of the pressure regulator
 
+  // The calibration of the standard sensor: at `calibrationMbar` it reads `calibrationRaw`, and without
+  // vacuum `zeroRaw`.
   plat::Shared<PmuCalibrationSource> calibrationSource;
   plat::Shared<std::int32_t> calibrationMbar, calibrationRaw, zeroRaw;
-  plat::Shared<const char*> statusText = "";  ///< a text that lives as long as the program
+  plat::Shared<const char*> statusText = "";  ///< for the panel; has to exist until the program ends
 
   // Statistics.
+  /// How often the pump and the valves of the two tanks were switched on or off.
   plat::Shared<std::int32_t> pumpCycles, negativeValveOperations, positiveValveOperations;
-  plat::Shared<std::int32_t> pumpTime, lastNegativeCycle, lastPositiveCycle;  ///< s
+  /// How long the pump has run in all, and how long it last ran until each of the tanks was full, in s.
+  plat::Shared<std::int32_t> pumpTime, lastNegativeCycle, lastPositiveCycle;
+  /// The extremes of `meniscus`, in 1/100 mbar. They begin beyond all real readings.
   plat::Shared<std::int32_t> lowestMeniscus = 200000, highestMeniscus = -100000;
 };
