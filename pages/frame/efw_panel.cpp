@@ -15,6 +15,8 @@
 #include "pages/frame/panel_frame.h"
 #include "pages/kit/control_ids.h"
 
+/// Stops what the operator may have left running: the media feed, and the check of the carriage's encoders,
+/// which first caps the heads.
 void EfwPanel::OnEnd() {
   if (MediaIsFed()) StopMediaFeed();
   CTRL_AwaitDualXCheck();
@@ -25,30 +27,40 @@ void EfwPanel::OnCommand(const TWFcommand& command) {
 }
 
 void EfwPanel::OnRefreshTimer() {
-  // Before the pages: the start-up page must not leave for a machine whose emergency has just begun.
+  // MachineWatch looks at the machine before the pages are refreshed. Otherwise the start-up page could still
+  // find the machine ready, and give way to the main page, when an emergency has just begun.
   machine_.Tick();
   FollowFeedWithJogCross();
   TWFpanel::OnRefreshTimer();
 }
 
+/// Brings the controls up to date that the panel serves on all pages: the job's fields and the jog cross.
 void EfwPanel::RefreshFrame(bool /*timerTick*/) {
   RefreshJobFields();
   RefreshJogCross();
 }
 
+/// Shows an error's box, and does what the operator has chosen there. While such boxes are open for errors
+/// that have stopped the machine, commands fail.
 void EfwPanel::OnErrorRecord(const TWFerrorEvent& error) {
   constexpr ErrorAction ownActions[] = {{errorRecoveryButton, "Recovery"}};
   const bool hasStopped = StopsMachine(error);
   if (hasStopped) {
-    ErrorBoxOpen = ++errorBoxes_ > 0;
-    // The end of an emergency, or of the boxes before this one, may have come between the error and its box.
+    ++errorBoxes_;
+    ErrorBoxOpen = true;
+    // ErrorEvent makes commands fail. The error has set the event already, but the end of an emergency, or of
+    // the boxes before this one, may have reset it since.
     ErrorEvent().set();
   }
   const int action = ShowErrorDialog(error, ownActions);
   if (hasStopped && --errorBoxes_ == 0) {
+    // During an emergency the event stays set. MachineWatch resets it when the emergency ends.
     if (!Plotter.emergencyHalt) CTRL_ResetErrorEvent();
-    ErrorBoxOpen = IsEnding();     // nobody has answered a box that the program's end closes
-    PostChore(choreFollowHeight);  // a fold has lifted the heads
+    // A box that the program's end has closed was answered by nobody, so it still counts as open. The
+    // program's end then leaves the heads where they are.
+    ErrorBoxOpen = IsEnding();
+    // A fold lifts the heads, and the thresholds of the fold sensors depend on the height of the heads.
+    PostChore(choreFollowHeight);
   }
   CarryOut(static_cast<unsigned>(action));
 }

@@ -6,11 +6,13 @@
 #include "pages/frame/jog_cross.h"
 #include "pages/frame/machine_watch.h"
 
-/// The print engine's main panel: follows the machine's state, shows its errors, and carries out the commands
-/// that pages and the machine's keys pass on. Only who constructs it includes this header; pages call
-/// ThePanel and EfwPanelApi.
+/// The print engine's main panel. It follows the machine's state, shows the errors, and carries out the
+/// commands that no page has answered, and those of the machine's keys. Include this header only to construct
+/// or define the panel, because it needs Qt. Pages use ThePanel and EfwPanelApi instead.
 class EfwPanel final : public TWFpanel, public EfwPanelApi {
  public:
+  /// Opens the port for remote panels, which is 9200 + 1. The port only accepts connections and logs them
+  /// (see TWFrpanel).
   void OnStart() override { StartRemotePanel(1); }
   void OnEnd() override;
   void OnCommand(const TWFcommand& command) override;
@@ -18,13 +20,16 @@ class EfwPanel final : public TWFpanel, public EfwPanelApi {
   void RefreshFrame(bool timerTick) override;
   bool OnWait(int touched) override { return StopFeedMeanwhile(touched); }
 
+  /// A second name for the function AddEvent of `model/records/events.h`. The program itself does not use it.
   static constexpr auto& AddEvent = ::AddEvent;
 
  private:
   void OnRefreshTimer() override;
-  /// What the button that closed an error's box stands for.
+  /// Answers the button by which the operator has closed an error's box. `errorAction` is the button's
+  /// ErrorFlag, or 0 for a button that only closes the box.
   void CarryOut(unsigned errorAction);
 
   MachineWatch machine_;
-  int errorBoxes_ = 0;  ///< open ones, of errors that have stopped the machine
+  /// How many boxes are open that tell of an error which has stopped the machine.
+  int errorBoxes_ = 0;
 };

@@ -7,6 +7,8 @@
 
 namespace {
 
+/// Opens the keyboard, and returns the text that the operator has typed. Returns nothing when he has not
+/// accepted his text. With `hidden` the keyboard shows dots.
 std::optional<std::string> Ask(std::string_view prompt, bool hidden) {
   TWFparm answer("", "", nullptr, 0);
   if (!ThePanel->ShowKeyboard(prompt, answer, hidden)) return std::nullopt;
@@ -31,13 +33,15 @@ void EfwPanelApi::ShowMessage(std::string_view text) {
 std::optional<std::size_t> EfwPanelApi::AskChoice(std::string_view title,
                                                   const std::vector<std::string>& choices, int id,
                                                   TWFatStop atStop) {
-  constexpr int rowHeight = 44;
+  constexpr int rowHeight = 44;  // pixels
+  // The list opens under a widget. Without a control this blank one stands in, in the middle of the panel.
   TWFwidget middle;
   middle.width = UI_GetScreenWidth() / 2;
   middle.x = middle.width / 2;
   middle.y = UI_GetScreenHeight() / 4;
   const int chosen =
       UI_ShowPopup(id != 0 ? &ThePanel->Widget(id) : &middle, title, choices, nullptr, rowHeight, atStop);
+  // The popup counts the choices from 1, and answers 0 or -1 when nothing was chosen.
   if (chosen < 1) return std::nullopt;
   return static_cast<std::size_t>(chosen - 1);
 }
@@ -56,6 +60,7 @@ std::optional<std::string> EfwPanelApi::AskNewPassword(std::string_view prompt,
   if (!password || password->empty()) return std::nullopt;
   const auto confirmation = AskPassword(confirmPrompt);
   if (confirmation == password) return password;
+  // Without a second password the operator has given up, which is no error.
   if (confirmation) TheApp->RaiseErrorText(errorPasswordsDiffer, "");
   return std::nullopt;
 }

@@ -28,60 +28,73 @@
 
 namespace {
 
-/// True when the carriage stands at the capping station and the heads are not free, also when a stop has left
-/// them half-way. On the oldest machines it can also stand beside the station, which then holds the wiper
-/// against the heads.
+/// Returns true when the heads have to leave the capping before the carriage can be jogged. They are capped,
+/// or a stop has left them half-way at the capping station. On the oldest machines the function also returns
+/// true wherever the carriage stands, unless the capping is open. The station may then hold the wiper against
+/// heads that stand beside it.
 bool IsInCapping() {
-  constexpr double reach = 2;  // mm
+  constexpr double reach = 2;  // mm from the capping position
   const std::int64_t distance =
       std::int64_t{Plotter.XEncoderPosition} - Parm("Motion.Carriage.CappingPosition").GetInt();
   const bool isThere = ModelIs(models::withLegacyCapping) || std::abs(distance) < XCounts(reach);
   return IsCapped() || (CTRL_GetStatus(StatusCode::cappingOpen) == 0 && isThere);
 }
 
+/// Frees the heads from the capping, and moves the carriage to its printing position. Returns false when that
+/// has failed.
 bool LeaveCapping() {
   return CTRL_SetCapping(cappingOpen) &&
          CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.PrintingPosition").GetInt(), 0,
                       XJogSpeed());
 }
 
-/// Locks the heads' way for an arrow. Waits while a job ends its pass or somebody else brings the heads home;
-/// false when the arrow is released first, or after two minutes.
-bool Take(std::unique_lock<ExchangeLock>& way) {
+/// Locks the heads' way (see CTRL_WayOfHeads) for a jog of the carriage. First waits until no job moves the
+/// carriage or is being aborted, and nobody else holds the lock. Returns false when the operator lets go of
+/// the arrow before that, when a stop comes, or after two minutes.
+bool TakeWayOfHeads(std::unique_lock<ExchangeLock>& way) {
   constexpr int stepMs = 20, longestMs = 120'000;
-  const auto isTurn = [&] {
+  // The wait also ends when the operator lets go of the arrow. JobIsWanted is false only while a job is being
+  // aborted.
+  const auto isWaitOver = [&] {
     return (JobIsWanted() && !CurrentJob.isAtWork && way.try_lock()) || !TWFmandate::Current().Holds();
   };
-  return PollUntil(isTurn, stepMs, longestMs) && way.owns_lock();
+  return PollUntil(isWaitOver, stepMs, longestMs) && way.owns_lock();
 }
 
-/// What stops a feed while one runs or is prepared: the machine's keys, and the buttons that do the same.
+/// The commands that stop a feed while it runs or is prepared. They come from the machine's keys. The first
+/// two are also the ids of the panel's buttons for the feed.
 constexpr std::initializer_list<int> feedStops = {keyMediaForward, keyMediaReverse, keyMediaStop, keyPause};
 
-/// The belt starts when washer, pressure roll and rolls are ready for it, which can take long. Whoever asks
-/// for a stop meanwhile, or for what would now stop the feed, takes it back.
+/// Starts the media feed, and returns when the belt runs or the feed has failed. The belt starts only when
+/// washer, pressure roll and rolls are ready for it, which can take long. Meanwhile each of the commands
+/// `feedStops` takes the feed back. Does nothing when the operator may not feed the media now.
 void StartMediaFeed(FeedDirection direction) {
   if (MachineState == MachineStateCode::halt || !OperatorMayFeed()) return;
   TWFrevocable revocable(feedStops);
+  // When the operator has taken the feed back and then asked for it again, it begins anew.
   while (!CTRL_Execute(CMD_MEDIA_FEED | commandWait, direction) && revocable.IsAskedAnew()) continue;
 }
 
+/// Starts the feed when an arrow is pressed, and stops the feed when the arrow is released.
 void FeedWhileHeld(FeedDirection direction, bool pressed) {
   pressed ? StartMediaFeed(direction) : StopMediaFeed();
 }
 
+/// Stops the media feed, or starts one in this direction when there is none.
 void ToggleFeed(FeedDirection direction) {
   if (!OperatorMayFeed()) return;
   MediaIsFed() ? StopMediaFeed() : StartMediaFeed(direction);
   FollowFeedWithJogCross();
 }
 
-/// Machines that feed backwards by this arrow alone keep it locked where their heads are cleaned.
+/// Returns true on the cleaning page of machines that feed backwards by the arrow up alone. The arrow is
+/// disabled there.
 bool IsUpArrowLocked() {
   const TWFpage* const page = ThePanel->GetCurrentPage();
   return ModelIs(models::withoutReverseFeed) && page && page->Name() == "Cleaning";
 }
 
+/// Makes the feed faster or slower while the speed selector on the machine asks for that.
 void FollowSpeedSelector() {
   CTRL_AdjustFeedSpeed((Plotter.buttons.speedPlus != 0) - (Plotter.buttons.speedMinus != 0));
 }
@@ -89,6 +102,7 @@ void FollowSpeedSelector() {
 }  // namespace
 
 void EfwPanelApi::AddJogButtons(PageBuilder& page, double x, double y, double cell, bool withFeed) {
+  // Returns the place of a cell of the cross. Columns and rows count from 0.
   const auto at = [=](int column, int row) {
     return PagePlace{x + column * cell, y + row * cell, cell, cell};
   };
@@ -105,7 +119,8 @@ void EfwPanelApi::AddJogButtons(PageBuilder& page, double x, double y, double ce
   page.Add(ID_HOME, Icon("Icon_Home"), UI_BUTTON | UI_CENTER | UI_FONT_MEDIUM, at(1, 1));
   if (!withFeed) return;
 
-  // In two corners of the cross.
+  // The two buttons for the feed stand in opposite corners of the cross. Their size does not depend on
+  // `cell`.
   constexpr double small = 0.75;
   const double far = 3 * cell - small;
   if (!ModelIs(models::withoutReverseFeed)) {
@@ -121,14 +136,19 @@ bool IsCapped() {
 
 void JogCarriage(JogDirection direction, bool pressed) {
   if (!pressed) {
-    // Without a wait, which would drop a quick touch of the other arrow. What comes next waits for the end.
+    // This thread does not wait until the carriage stands, because a quick touch of the other arrow would be
+    // dropped during the wait. The next command waits for that by itself.
     CTRL_Execute(CMD_X_JOG, false, direction);
     return;
   }
+  // The preparation below can take long. Meanwhile the operator can let go of the arrow, and press it again.
   TWFrevocable revocable;
   std::unique_lock way(CTRL_WayOfHeads(), std::defer_lock);
-  if (!Take(way)) return;
+  if (!TakeWayOfHeads(way)) return;
+  // Heads in the capping leave it only for a way to the left.
   const auto isFree = [=] { return !IsInCapping() || (direction == jogLeft && LeaveCapping()); };
+  // The jog does not begin when the operator has let go meanwhile. If he is back on the arrow by now,
+  // everything is looked at once more, because the way out of the capping may have been cut short.
   while (!(isFree() && TWFmandate::Current().Holds())) {
     if (!revocable.IsAskedAnew()) return;
   }
@@ -137,8 +157,10 @@ void JogCarriage(JogDirection direction, bool pressed) {
 
 void JogHeight(HeightDirection direction, bool pressed) {
   if (!pressed) {
+    // This thread waits until the heads stand. The command then adapts the fold sensors to the new height.
     CTRL_Execute(CMD_Z_JOG | commandWait, false, direction);
   } else {
+    // The command may have to wait before it begins. Meanwhile the operator can let go of the button.
     const TWFrevocable revocable;
     CTRL_Execute(CMD_Z_JOG, true, direction);
   }
@@ -146,7 +168,8 @@ void JogHeight(HeightDirection direction, bool pressed) {
 
 void BringHeadsHome() {
   const TWFmandate::Scope scope(TWFarea::carriage);
-  // A touch that only came too early is no error.
+  // Without a stop the operator is not told. He may have touched the button only too early, when another
+  // command was under way, and that is no error.
   if (!CTRL_ParkCarriage() && !TWFmandate::Current().Holds()) CTRL_TellOfUncappedHeads();
 }
 
@@ -156,7 +179,8 @@ void StopMediaFeed() {
 
 bool StopFeedMeanwhile(int touched) {
   if (!CTRL_IsFeeding()) return false;
-  // The touch or key is used up: served again later, it would start the feed anew.
+  // A key's command is taken out of the queue, and a touch counts as used up. Served again later, they would
+  // start the feed anew.
   if (std::ranges::find(feedStops, touched) == feedStops.end() && !TWFpanelPosts::Remove(feedStops))
     return false;
   PostChore(choreStopFeed);
@@ -176,7 +200,7 @@ bool RunJogCommand(const TWFcommand& command) {
       {ID_DOWN, held, [](CommandCall call) { FeedWhileHeld(feedingForward, call.pressed); }},
       {ID_MEDIA_FEED_SPEED_MORE, held, [](CommandCall call) { CTRL_AdjustFeedSpeed(call.pressed ? 1 : 0); }},
       {ID_MEDIA_FEED_SPEED_LESS, held, [](CommandCall call) { CTRL_AdjustFeedSpeed(call.pressed ? -1 : 0); }},
-      // These come from the machine's keys too.
+      // These two come from the machine's keys as well.
       {ID_MEDIA_FEED_FWD, atOnce, [] { ToggleFeed(feedingForward); }},
       {ID_MEDIA_FEED_REV, atOnce, [] { ToggleFeed(feedingReverse); }},
       {keyMediaStop, atOnce, StopMediaFeed},
@@ -190,7 +214,8 @@ void RefreshJogCross() {
   const bool mayFeed = mayMove && !HasMachineWarning(MotionLockWarnings);
   const bool mayMoveCarriage = mayMove && !HasMachineWarning(warningCarriageCover);
   ThePanel->EnableControls(mayMoveCarriage, {ID_HOME});
-  // A job that was aborted still caps its heads, and a cleaning needs them over capping and wiper.
+  // An aborted job still caps its heads, and a cleaning moves them over capping and wiper. So nobody else may
+  // move the carriage then.
   const bool isCleaning = ThePlotter != nullptr && ThePlotter->ink.cleaningRunning != 0;
   ThePanel->EnableControls(mayMoveCarriage && JobIsWanted() && !isCleaning, {ID_LEFT, ID_RIGHT});
   ThePanel->EnableControls(mayFeed, {ID_DOWN, ID_MEDIA_FEED_SPEED_MORE, ID_MEDIA_FEED_SPEED_LESS});
@@ -204,7 +229,7 @@ void RefreshJogCross() {
 void FollowFeedWithJogCross() {
   const TWFpage* const page = ThePanel->GetCurrentPage();
   if (!page || !page->HasControl(ID_MEDIA_FEED_FWD)) return;
-  // A new display would release the arrow under the operator's finger.
+  // To display the page anew would release the arrow that the operator holds.
   constexpr int arrows[] = {ID_UP, ID_DOWN, ID_LEFT, ID_RIGHT};
   if (std::ranges::any_of(arrows, [](int id) { return UI_PressedState(id) != 0; })) return;
   if (page->HasControl(ID_MEDIA_FEED_SPEED_MORE) != MediaIsFed()) Redisplay();

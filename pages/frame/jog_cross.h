@@ -2,32 +2,44 @@
 
 #include "frameworklib/ui/window/command.h"
 
-// The cross of arrows by which the operator moves carriage and media, and the buttons for the carriage's
-// height. EfwPanelApi::AddJogButtons declares it. GUI thread.
+// These functions carry out what the buttons of the jog cross ask for, and the buttons for the height of the
+// heads. The jog cross is a cross of arrows by which the operator moves carriage and media.
+// EfwPanelApi::AddJogButtons puts the cross on a page. GUI thread, unless a function says otherwise.
 
+/// Returns true when the heads are capped. Reads the encoders for that.
 [[nodiscard]] bool IsCapped();
 
-/// As CMD_X_JOG takes them.
+/// The directions of the carriage, with the numbers that CMD_X_JOG takes.
 enum JogDirection : int { jogRight = 0, jogLeft = 1 };
-/// For the press and the release of an arrow. A capped carriage does not go right; to go left it is first
-/// taken out of the capping.
+/// Moves the carriage for as long as an arrow is held. To be called when the arrow is pressed and when it is
+/// released. While the heads are in the capping, the arrow to the left first takes them out, and the arrow to
+/// the right does nothing.
 void JogCarriage(JogDirection direction, bool pressed);
 
-/// As CMD_Z_JOG takes them.
+/// The directions of the heads' height, with the numbers that CMD_Z_JOG takes.
 enum HeightDirection : int { headsUp = 0, headsDown = 1 };
+/// Moves the heads up or down for as long as a button is held. To be called when the button is pressed and
+/// when it is released.
 void JogHeight(HeightDirection direction, bool pressed);
 
-/// Caps the heads, and tells when a stop has kept them from it. Any thread but the cycle.
+/// Brings the heads home to the capping. If a stop has kept the heads from it, tells the operator. Any thread
+/// but the automation cycle.
 void BringHeadsHome();
 
-/// Returns when the belt stands. Any thread but the cycle.
+/// Stops the media feed, and returns when the belt stands. Any thread but the automation cycle.
 void StopMediaFeed();
-/// While the panel waits for something else: has a feed that runs stopped when a machine's key, or the button
-/// that is `touched` (0: none), asks for that. It doesn't wait for the belt. True when it was asked for.
+/// Stops a running media feed while the GUI thread waits for another command. Does so when one of the
+/// machine's keys that stop a feed was pressed, or when the operator touches a button with the same meaning.
+/// `touched` is the button that he touches now, or 0. Returns true when the feed is to stop. Key and touch
+/// are then used up. Does not wait until the belt stands.
 bool StopFeedMeanwhile(int touched);
 
-// For the main panel.
+// These functions are for the main panel.
+/// Answers the commands of the jog cross, of the buttons for the heads' height and of the machine's keys for
+/// the feed. Returns false when the command is none of these.
 bool RunJogCommand(const TWFcommand& command);
+/// Enables the buttons of the jog cross as the state of the machine allows, and shows the direction of the
+/// feed.
 void RefreshJogCross();
-/// Displays the page anew when its cross no longer fits a feed that somebody has started or stopped.
+/// Displays the page anew when a feed has started or stopped, because the jog cross has other buttons then.
 void FollowFeedWithJogCross();

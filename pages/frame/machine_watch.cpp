@@ -17,7 +17,8 @@ namespace {
 
 using enum MachineStateCode;
 
-/// The machine's threads set its state too.
+/// Changes the machine's state if it is `from`. Looks and changes in one step, because other threads set the
+/// state too.
 void ChangeState(MachineStateCode from, MachineStateCode to) {
   static_cast<void>(MachineState.compare_exchange(from, to));
 }
@@ -28,40 +29,49 @@ void MachineWatch::Tick() {
   const bool emergencyChanged = FollowEmergency();
   const MachineStateCode state = MachineState;
   const bool stateChanged = std::exchange(state_, state) != state;
+  // The start-up page tells the operator why he can't work. It also gives way to the main page by itself, so
+  // a machine that has become ready needs no other page here. Whoever enters maintenance shows its page.
   if (emergencyChanged || (stateChanged && state != ready && state != maintenance)) {
     ThePanel->ShowPage("StartupPage");
   }
 
-  const bool remote = CTRL_IsRemoteMode();
-  if (std::exchange(remote_, remote) && !remote) PauseStartTime = plat::now().seconds;
+  const bool isRemote = CTRL_IsRemoteMode();
+  // With the end of remote mode a pause begins, for which the event log may want a reason.
+  if (std::exchange(wasRemote_, isRemote) && !isRemote) PauseStartTime = plat::now().seconds;
 
-  // The power may go before the program has ended.
-  if (PowerOffRequest != 0 && !std::exchange(poweringOff_, true)) {
+  // The counters are saved at once, because the power may go before the program has ended.
+  if (PowerOffRequest != 0 && !std::exchange(isPowerOffRecorded_, true)) {
     RecordPowerOff();
     SaveCounters();
   }
 }
 
 bool MachineWatch::FollowEmergency() {
+  // An emergency may have begun and ended since the last call. It is answered all the same: it counts as
+  // lasting now, and as over at the next call.
   const std::uint32_t emergencies = CTRL_EmergencyCount();
   const bool isNew = std::exchange(emergencies_, emergencies) != emergencies;
-  const bool stands = isNew || Plotter.emergencyHalt != 0;
-  const bool changed = std::exchange(emergency_, stands) != stands;
-  if (changed && stands) {
+  const bool isEmergency = isNew || Plotter.emergencyHalt != 0;
+  const bool hasChanged = std::exchange(wasEmergency_, isEmergency) != isEmergency;
+  if (hasChanged && isEmergency) {
     CTRL_EnterLocalMode();
-    CTRL_HandleError(nullptr);
-  } else if (changed) {
-    if (!ErrorBoxOpen) CTRL_ResetErrorEvent();  // else closing the last box does it
+    CTRL_HandleError(nullptr);  // null stands for an emergency
+  } else if (hasChanged) {
+    // While an error's box is open, commands still have to fail. The panel then resets the event when the
+    // last box is closed.
+    if (!ErrorBoxOpen) CTRL_ResetErrorEvent();
     ChangeState(emergency, initializationRequired);
   }
-  // In every refresh while the emergency stands: a start or a homing may end meanwhile, and set its state.
-  if (stands) {
+  // The state is set in every refresh while the emergency lasts, because a start or a homing may end
+  // meanwhile and set another state.
+  if (isEmergency) {
     for (const MachineStateCode state : {initializationRequired, initializing, ready})
       ChangeState(state, emergency);
   } else if (CTRL_NeedsHoming() || CTRL_HasLostWiper() || CTRL_IsBeamSlanting()) {
-    // The emergency met the machine in another state, so the homing is still due. Only a homing finds a lost
-    // wiper, and tells of a slanting beam.
+    // A machine that still needs a homing is not ready. That happens when an emergency came during a halt by
+    // key, whose state stays and later gives way to "ready". A lost wiper is only found by a homing. While
+    // the beam slants the homing fails, and its error tells the operator.
     ChangeState(ready, initializationRequired);
   }
-  return changed;
+  return hasChanged;
 }

@@ -4,17 +4,22 @@
 
 #include "model/words/machine_state.h"
 
-/// Answers what has become of the machine since the panel's last refresh: an emergency and its end, a change
-/// of state, the end of remote mode. GUI thread.
+/// Finds out what has happened to the machine since the panel's last refresh, because nobody tells the panel
+/// of that. Answers an emergency and its end, a change of the machine's state, the end of remote mode, and a
+/// request to switch the power off. GUI thread.
 class MachineWatch {
  public:
+  /// Looks at the machine and answers what has changed. To be called before each refresh of the pages.
   void Tick();
 
  private:
-  /// True when one has begun or ended. A short one lasts until the next refresh.
+  /// Answers an emergency that has begun or ended, and returns true in both cases. An emergency that was over
+  /// before anybody looked counts as lasting until the next call.
   bool FollowEmergency();
 
+  // What the last call of Tick has found.
   MachineStateCode state_ = MachineStateCode::booting;
-  std::uint32_t emergencies_ = 0;  ///< answered
-  bool emergency_ = false, remote_ = false, poweringOff_ = false;
+  std::uint32_t emergencies_ = 0;  ///< how many there had been since the program's start
+  bool wasEmergency_ = false, wasRemote_ = false;
+  bool isPowerOffRecorded_ = false;
 };

@@ -9,6 +9,7 @@
 
 namespace {
 
+/// Asks the operator whether `action` is to be done with the profile `name`.
 bool Confirm(std::string_view action, std::string_view name) {
   return EfwPanelApi::AskYesNo(fmt::format("{}\n\"{}\"?", action, name));
 }
@@ -16,17 +17,20 @@ bool Confirm(std::string_view action, std::string_view name) {
 }  // namespace
 
 void MEDIA_NewProfile() {
+  // The name becomes that of a file, so the keyboard does not take the characters in the last text.
   TWFparm typed("", "", nullptr, 0, "%s", "\\?/@:><%*");
   if (!ThePanel->ShowKeyboard("<New media>", typed, false)) return;
   const std::string name = typed.GetText();
   if (name.empty() || (MEDIA_ProfileExists(name) && !Confirm("<Overwrite media>", name))) return;
-  if (MEDIA_SaveProfile(name) == 0) MEDIA_LoadProfile(name);
+  const bool isSaved = MEDIA_SaveProfile(name) == 0;
+  if (isSaved) MEDIA_LoadProfile(name);
 }
 
 void MEDIA_DeleteProfile() {
   const std::string name = MEDIA_CurrentName();
   if (name == defaultMediaName || !Confirm("<Delete media>", name) || !MEDIA_RemoveProfile(name)) return;
-  // The scan makes "Default" the current name, also when its file turns out to be damaged.
+  // The current profile is gone, so the scan makes "Default" the current name. That stays so even when the
+  // file of "Default" is damaged and can't be loaded below.
   MEDIA_ScanProfiles(false);
   MEDIA_LoadProfile(defaultMediaName);
 }

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr double bottomRow = 9;
+constexpr double bottomRow = 9;  ///< the last row of the panel's grid
 
 bool HasJobList() {
   return !Parm("Settings.DisablePrintjobList").IsOn();
@@ -16,6 +16,8 @@ bool HasJobList() {
 bool HasClimateSensor() {
   return Plotter.climate.hasSensor;
 }
+/// The page for the heads' voltages is missing where several colours share a head, because such heads have no
+/// voltage trims.
 bool HasHeadVoltages() {
   return !ModelIs(models::withSharedHeads);
 }

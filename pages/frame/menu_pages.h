@@ -4,24 +4,31 @@
 
 #include "pages/kit/operator_page.h"
 
-/// A column of buttons at the left edge, which other pages embed with the id of their own button. The main
-/// panel answers the buttons by showing their pages.
+/// A menu: a column of buttons at the left edge of the panel. Other pages embed the menu, and name the button
+/// that leads to them, so that it is shown as selected. The main panel answers the buttons by showing their
+/// pages.
 class MenuPage : public OperatorPage {
  public:
+  /// A button of a menu.
   struct Entry {
     ControlId id;
     PageFace face;
-    const char* page;          ///< the one that it opens: disabled while the program has no such page
-    bool (*when)() = nullptr;  ///< null: always
+    /// The name of the page that the button opens. While the program has no such page, the button is
+    /// disabled.
+    const char* page;
+    /// Returns true when this machine has the button; null for a button that all machines have.
+    bool (*when)() = nullptr;
   };
 
-  /// For the main panel: the page that the button of any menu opens; null for other ids.
+  /// Returns the name of the page that the button with this id opens, whatever menu has the button. Returns
+  /// null for all other ids. For the main panel.
   [[nodiscard]] static const char* PageOf(int id);
 
   void OnEnter() override;
 
  protected:
-  /// The last entry stands at the bottom, all others close up from the top.
+  /// Makes the menu `name` of these buttons. The last one stands at the bottom of the panel, and all others
+  /// follow each other from the top. The menu keeps no copy of `entries`.
   MenuPage(std::string_view name, std::span<const Entry> entries) : OperatorPage(name), entries_(entries) {}
 
  private:
@@ -30,19 +37,19 @@ class MenuPage : public OperatorPage {
   const std::span<const Entry> entries_;
 };
 
-/// The information pages.
+/// The menu of the information pages.
 class UI_PAGE_MenuInfo final : public MenuPage {
  public:
   UI_PAGE_MenuInfo();
 };
 
-/// The maintenance pages.
+/// The menu of the maintenance pages.
 class UI_PAGE_MenuParms final : public MenuPage {
  public:
   UI_PAGE_MenuParms();
 };
 
-/// The settings pages.
+/// The menu of the settings pages.
 class UI_PAGE_MenuSettings final : public MenuPage {
  public:
   UI_PAGE_MenuSettings();

@@ -1,4 +1,4 @@
-// Cleaning the heads, and the capping.
+// The commands that clean the heads, and those of the capping. Colours count from 0.
 #include <tuple>
 
 #include "machine/commands/commands.h"
@@ -19,7 +19,7 @@
 
 namespace {
 
-/// By the place of their buttons.
+/// The kinds of cleaning, in the order of the ids of their buttons.
 constexpr CleaningKind cleaningKinds[] = {cleaningStrong, cleaningNormal, cleaningSoft};
 constexpr ControlRange cleaningButtons = FromTo(ID_HEAD_STRONG_PURGE, ID_HEAD_CLEANING_SOFT);
 
@@ -27,11 +27,13 @@ int ColourCount() {
   return Parm("HeadsLayout.NumberOfColors").GetInt();
 }
 
+/// Returns the parameter that tells whether the operator has selected this colour for the next cleaning.
 TWFparm& Selection(int colour) {
   return Parm("Color%dManualCleaning", colour);
 }
 
-/// Where two inks share a main tank, the first speaks for both.
+/// Returns true when the heads of this colour can be cleaned. Of two inks that share a main tank, the first
+/// decides for both.
 bool CanBeCleaned(int colour) {
   return EfwPanelApi::MayCleanColour(std::min(colour, TankPartnerOf(colour)));
 }
@@ -43,8 +45,9 @@ bool IsAnySelected() {
   return false;
 }
 
-/// The text that tells why none of the selected colours (without a selection: of all) can be cleaned, and
-/// what leads back. Null while one of them can be.
+/// Returns the text that tells the operator why none of the selected colours can be cleaned, and what he can
+/// do about it. Without a selection all colours are looked at. Returns null when at least one of them can be
+/// cleaned.
 const char* ObstacleToCleaning() {
   if (ThePlotter->pmu.fault) return "<PMU unit fault>|<Page> \"Ink supply\": \"Reset fault\"";
   const bool takesAll = !IsAnySelected();
@@ -59,6 +62,10 @@ const char* ObstacleToCleaning() {
   return isAnyUsed ? "<Low ink level>" : "<No ink in use>";
 }
 
+/// The first step of a cleaning, which can ask the operator. The command has two rows in the table below, and
+/// `notMine` hands it on to the second row, which calls Clean. This function does so when at least one colour
+/// is selected and can be cleaned. If none is selected, it first asks whether to clean all. Answers `done`
+/// when there will be no cleaning.
 CommandAnswer ChooseColours() {
   if (const char* const obstacle = ObstacleToCleaning()) {
     EfwPanelApi::ShowMessage(std::string("<Heads can't be cleaned!>|") + obstacle);
@@ -67,25 +74,31 @@ CommandAnswer ChooseColours() {
   if (IsAnySelected()) return CommandAnswer::notMine;
   if (!EfwPanelApi::AskYesNo("<Clean all colors?>", TWFatStop::closes)) return CommandAnswer::done;
   for (int colour = 0; colour < inkChannelLimit; ++colour) Selection(colour).SetInt(CanBeCleaned(colour));
-  return ChooseColours();  // the last one may just have run low
+  // The state is looked at once more, because an ink may have run low during the question.
+  return ChooseColours();
 }
 
+/// Cleans the heads of the selected colours, and then clears the selection. When the cleaning has failed, the
+/// operator is told of heads that are left uncapped.
 void Clean(CommandCall call) {
   if (!WIPING_CleanHeads(cleaningKinds[call.which])) CTRL_TellOfUncappedHeads();
   for (int colour = 0; colour < inkChannelLimit; ++colour) Selection(colour).SetInt(0);
   Redisplay();
 }
 
+/// Closes an open capping, and opens a closed one. Then shows the house button, unless the heads are capped.
 void ToggleCapping() {
   const bool isOpen = CTRL_GetStatus(StatusCode::cappingOpenFresh) != 0;
   CTRL_SetCapping(isOpen ? cappingClose : cappingOpen);
   ThePanel->ShowControls(!IsCapped(), {ID_HOME});
 }
 
+/// Opens the capping when the operator has chosen that it stays open.
 void KeepCappingOpen() {
   if (Parm("KeepCappingOpen").IsOn()) std::ignore = CTRL_LeaveCapping();
 }
 
+/// Takes the heads out of the capping, and the carriage to its maintenance position.
 void MoveToMaintenance() {
   if (!CTRL_LeaveCapping()) return;
   CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.MaintenancePosition").GetInt(), 0,
@@ -93,6 +106,8 @@ void MoveToMaintenance() {
   Redisplay();
 }
 
+/// Switches the capping's pumps on or off, as their button says. These pumps run while ink is pressed out of
+/// the heads. Capped heads first leave the capping.
 void SwitchCappingPumps() {
   if (IsCapped() && !CTRL_SetCapping(cappingOpen)) return;
   for (int colour = 0; colour < ColourCount(); ++colour) {
@@ -109,7 +124,8 @@ void EfwPanelApi::ShowCapping(TWFwidget& button) {
 }
 
 bool EfwPanelApi::MayClean() {
-  // The waste tank's warning follows its switch only while the local-mode page is shown.
+  // The status is asked for the waste tank, because the warning of a full tank is kept up to date only while
+  // the local-mode page is shown.
   return !HasMachineWarning(warningFold | warningCarriageCover) &&
          CTRL_GetStatus(StatusCode::wasteTankFull) == 0 && JobState != JobStateCode::aborting &&
          Plotter.inkSupply.ready != 0;
@@ -124,6 +140,7 @@ bool EfwPanelApi::MayCleanColour(int colour) {
 bool RunCleaningCommand(const TWFcommand& command) {
   using enum TWFwork;
   const CommandTable table = {
+      // Each cleaning button has two rows: the first can ask the operator, the second takes time.
       {cleaningButtons, atOnce, ChooseColours},
       {cleaningButtons, takesTime, Clean},
       {ID_CAPPING, takesTime, ToggleCapping},

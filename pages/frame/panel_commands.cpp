@@ -12,27 +12,34 @@
 
 namespace {
 
-// Going from page to page.
+// Pages
 
+/// Shows a page, and records in the event log that the operator has opened it. `event` is the page's event.
 void Open(const char* page, EventCode event) {
   ThePanel->ShowPage(page);
   RecordPageEvent(event);
 }
 
+/// Shows the main page. When the operator gets there for the first time, asks him why the machine was off.
 void OpenLocalModePage() {
   ThePanel->ShowPage("LocalModePage");
   RecordPowerOffReason();
 }
 
+/// Answers the button that closes the panel of the dryer's program. That program follows the button by
+/// itself, so here only the page is displayed anew.
 void CloseDryerPanel() {
   DryerPanelShown = false;
   Redisplay();
 }
 
+/// Returns the page that the information menu begins with: the list of printed jobs, unless the settings hide
+/// that list.
 const char* FirstInfoPage() {
   return Parm("Settings.DisablePrintjobList").IsOn() ? "Info_Firmware" : "Info_PrintedJobs";
 }
 
+/// Shows the page that a menu's button opens. Answers `notMine` for all controls that are no such button.
 CommandAnswer OpenPageOfMenu(CommandCall call) {
   const char* const page = MenuPage::PageOf(call.id);
   if (!page) return CommandAnswer::notMine;
@@ -40,9 +47,10 @@ CommandAnswer OpenPageOfMenu(CommandCall call) {
   return CommandAnswer::done;
 }
 
-// Settings.
+// Settings
 
-/// The print area ends inside the machine's width; its start stays where it can.
+/// Keeps the print area within the width that the machine can print. The area becomes narrower for that. Its
+/// start moves only when there would be no room for the smallest area. All measures are in mm.
 void FitPrintArea() {
   TWFparm& start = Parm("Status.PrintStart");
   TWFparm& width = Parm("Status.PrintWidth");
@@ -53,6 +61,7 @@ void FitPrintArea() {
   for (const int id : {ID_PRINTSTART, ID_PRINTWIDTH}) ThePanel->Widget(id).RefreshValue();
 }
 
+/// Records that the operator has changed the media code.
 void RecordMediaCode() {
   AddEvent(eventMediaCode);
   Redisplay();
@@ -63,7 +72,8 @@ void SelectLanguage() {
   Redisplay();
 }
 
-/// 0 when the account was added or the operator gave up, else the error to raise.
+/// Asks the operator for name and password of a new account, and adds the account to the list. Returns the
+/// error to raise, or 0 when there is none. Giving up is no error.
 int AskForAccount(TWFaccounts::List list, int level) {
   const auto name = EfwPanelApi::AskText("<Enter user name>");
   if (!name || name->empty()) return 0;
@@ -72,8 +82,9 @@ int AskForAccount(TWFaccounts::List list, int level) {
   return password ? TheApp->AddAccount(list, *name, *password, *password, level) : 0;
 }
 
+/// Lets the operator add an account with this access level.
 void AddAccount(TWFaccounts::List list, int level) {
-  // A peer program can press the button too, while the keyboard is open.
+  // A second command is ignored while the keyboard is open. A peer program can press the button too.
   static bool asking = false;
   if (std::exchange(asking, true)) return;
   const int error = AskForAccount(list, level);
@@ -104,6 +115,7 @@ void RunPanelCommand(const TWFcommand& command) {
       {FromTo(ID_PRINTSTART, ID_PRINTWIDTH), atOnce, FitPrintArea},
       {ID_MEDIACODE, atOnce, RecordMediaCode},
       {ID_SPEED, atOnce, [] { SpeedAsArea = !SpeedAsArea; }},
+      // The head controllers have to know which rows of heads print.
       {ID_ACTIVEHEADSROWS, atOnce, [] { HEAD_UpdateBanks(); }},
       {ID_LANGUAGE, atOnce, SelectLanguage},
       {ID_ADDUSER, atOnce, [] { AddAccount(TWFaccounts::users, levelUser); }},
@@ -111,7 +123,7 @@ void RunPanelCommand(const TWFcommand& command) {
       {ID_ADDADMIN, atOnce, [] { AddAccount(TWFaccounts::users, levelAdministrator); }},
       {ID_ADDTWADMIN, atOnce, [] { AddAccount(TWFaccounts::admins, levelTWAdministrator); }},
 
-      // The buttons of the menus that do no more than open their page.
+      // These are the buttons of the menus that do no more than open their page. All others have a row above.
       {FromTo(1, TWFpanelApi::widgetCount - 1), atOnce, OpenPageOfMenu},
   };
   RunCommandTable(command, table);

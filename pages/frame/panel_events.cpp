@@ -16,13 +16,17 @@
 
 namespace {
 
-/// No standstill before this time is asked about again; s since 1970.
+/// The standstills before this moment are settled, so the operator is not asked about them again. In seconds
+/// since 1970.
 std::int64_t explainedUntil = 0;
 
+/// Returns true when the settings ask for an event log.
 bool KeepsLog() {
   return Parm("Settings.EventLog.EnableLog").IsOn();
 }
 
+/// Returns the reasons that the operator can choose from. The entries of the table that are not in use have
+/// the code 0.
 std::vector<EventReason> ReasonsInUse() {
   std::vector<EventReason> reasons;
   for (const EventReason& reason : TheEventList.GetReasons()) {
@@ -31,7 +35,8 @@ std::vector<EventReason> ReasonsInUse() {
   return reasons;
 }
 
-/// None when the operator dismisses a question.
+/// Lets the operator choose a reason, and type remarks where the reason requires them. Returns nothing when
+/// he closes one of the two without an answer.
 std::optional<EventLogRecord> AskForReason(std::string_view title, const std::vector<EventReason>& reasons) {
   std::vector<std::string> texts;
   for (const EventReason& reason : reasons) texts.push_back(reason.description);
@@ -46,8 +51,10 @@ std::optional<EventLogRecord> AskForReason(std::string_view title, const std::ve
   return record;
 }
 
-/// Records why the machine has stood since `since` (0: not known), if that is long enough to ask. False when
-/// the operator does not tell.
+/// Asks the operator why the machine has stood since the moment `since`, and records his answer. Asks nothing
+/// when the log is off, no reason is defined, or the standstill was shorter than the settings say. `since` is
+/// in seconds since 1970, or 0 when the moment is not known, and then nothing is asked either. Returns false
+/// when the operator gives no reason.
 bool ExplainStandstill(std::string_view title, std::int64_t since) {
   const std::int64_t start = std::max(since, explainedUntil);
   const std::vector<EventReason> reasons = ReasonsInUse();
@@ -62,6 +69,7 @@ bool ExplainStandstill(std::string_view title, std::int64_t since) {
   return true;
 }
 
+/// Asks for the reason of the present pause, as ExplainStandstill does.
 bool ExplainPause() {
   return ExplainStandstill("<Pause reason>", PauseStartTime);
 }
@@ -72,6 +80,7 @@ bool RecordResume() {
   if (!ExplainPause()) return false;
   explainedUntil = plat::now().seconds;
   if (!JobRuns()) {
+    // The machine now waits for a job. The settings can limit how long it may wait in remote mode.
     RemoteIdleStartTime = plat::now().seconds;
     if (Parm("Settings.EventLog.CreateIdlePrintJob").IsOn()) OpenIdleRecord();
   }
@@ -80,7 +89,7 @@ bool RecordResume() {
 }
 
 void RecordPageEvent(EventCode event) {
-  // Without an answer the question comes again when the operator resumes.
+  // Here the operator need not answer, because the question comes again when he resumes printing.
   if (Parm("Settings.EventLog.EnableAdvancedMaintenanceLog").IsOn()) ExplainPause();
   AddEvent(event);
 }

@@ -1,4 +1,4 @@
-// What the main panel shows on the pages of others.
+// What the main panel shows on several pages: the fields of the job, the ink drops and the map of the heads.
 #include "pages/frame/panel_frame.h"
 
 #include <fmt/format.h>
@@ -22,6 +22,8 @@ namespace {
 
 constexpr double secondsPerHour = 3600, mmPerMetre = 1000;
 
+/// Returns the job's speed for its field, in m/h or m²/h. The text is empty while no job prints. `printWidth`
+/// is in mm.
 std::string SpeedText(std::int32_t printWidth) {
   const double metresPerHour = AverageProductionSpeed.Value() * secondsPerHour;
   if (!JobIsPrinting() || metresPerHour == 0) return "";
@@ -29,12 +31,15 @@ std::string SpeedText(std::int32_t printWidth) {
   return fmt::format("{:.1f}m²/h", metresPerHour * printWidth / mmPerMetre);
 }
 
-// The map of the heads: a lamp for each, in the lower right corner.
+// The map of the heads has a lamp for each head. All measures are in pixels: the size of a lamp, the distance
+// from one lamp to the next, and the distance of the map from the panel's edges.
 constexpr int lampSize = 13, lampPitch = 17, mapMargin = 24;
 
-/// By HeadPortCode.
+/// The lamps for the states of a head's port, in the order of HeadPortCode: no controller, no board, no head,
+/// ready, error, warning, incompatible.
 constexpr std::array portLamps = {lampGrey, lampBlue, lampGrey, lampGreen, lampRed, lampYellow, lampRed};
-/// By HeadCompatibility, from 1.
+/// The lamps for HeadCompatibility from 1 on: the head does not fit, it fits with reservations, or it is of
+/// another kind that works. A head that fits has the value 0.
 constexpr std::array compatibilityLamps = {lampRed, lampYellow, lampGreen};
 
 }  // namespace
@@ -58,6 +63,7 @@ std::string EfwPanelApi::InkDropPicture(int colour, DropSize size) {
 }
 
 void EfwPanelApi::DrawInkStatus(bool timerTick) {
+  // Inks that run out are dark at every second tick.
   static bool isDark = false;
   if (timerTick) isDark = !isDark;
   for (int channel = 0; channel < inkChannelLimit; ++channel) {
@@ -69,6 +75,7 @@ void EfwPanelApi::DrawInkStatus(bool timerTick) {
 PageLamp EfwPanelApi::HeadLamp(int column, int row) {
   const auto at = HeadPortAt(column, row);
   if (!at || !Parm("Status.BoardsPower").IsOn()) return lampGrey;
+  // Whether the head fits at all comes before its errors and warnings.
   if (const std::size_t fit = HeadCompatibility[column][row]; fit > 0 && fit <= compatibilityLamps.size()) {
     return compatibilityLamps[fit - 1];
   }
@@ -87,10 +94,12 @@ void EfwPanelApi::DrawHeadsMap(bool draw) {
   ThePanel->RestoreBackground(left, top, width, height);
   for (int column = 0; draw && column < columns; ++column) {
     for (int row = 0; row < rows; ++row) {
-      if (!HeadPortAt(column, row)) continue;
+      if (!HeadPortAt(column, row)) continue;  // there is no head in this place
+      constexpr int opaque = 255;
+      // Of each lamp there is a picture of 17 pixels and then one of 13.
       ThePanel->Composition().DrawBitmapStretched(left + column * lampPitch, top + row * lampPitch, lampSize,
                                                   lampSize, UI_Skin()->roundLeds[HeadLamp(column, row)][1],
-                                                  255);
+                                                  opaque);
     }
   }
   ThePanel->Present(left, top, width, height);

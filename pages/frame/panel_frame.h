@@ -1,5 +1,5 @@
 #pragma once
 
-/// For the main panel's refresh: name, length and speed of the job, and its abort button, on whatever page
-/// has them. GUI thread.
+/// Shows the job's name, print mode, length and speed, and enables the button that aborts the job, on
+/// whatever page has these controls. For the main panel's refresh. GUI thread.
 void RefreshJobFields();

@@ -1,4 +1,4 @@
-// Play, pause, abort and the test prints; into maintenance and out of it.
+// The commands for play, pause, abort and the test prints, and those that enter and leave maintenance.
 #include <optional>
 
 #include "frameworklib/core/app.h"
@@ -22,70 +22,90 @@
 
 namespace {
 
+/// Gives the machine back to the operator, and waits until a job has ended its pass or advance.
 void EnterLocalMode() {
   CTRL_EnterLocalMode({.waitsForPass = true});
 }
 
+/// Answers the button "pause" of the panel.
 void Pause() {
   EnterLocalMode();
   EfwPanelApi::HideDryerPanel();
   ThePanel->ShowPage("LocalModePage");
 }
 
+/// Answers the pause key of the machine. In local mode there is no job to pause, and the key stops the media
+/// feed.
 void PauseByKey() {
   if (!CTRL_IsRemoteMode()) return StopMediaFeed();
   TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to Front/Rear Pause Button pressed");
   EnterLocalMode();
 }
 
+/// Pauses before the heads are taken home. Answers `notMine`, so that the command goes on to its next row,
+/// which brings the heads home.
 CommandAnswer PauseBeforeParking() {
   TWFlogger::Printf(MainAppLog(), "Pause and park");
   EnterLocalMode();
   return CommandAnswer::notMine;
 }
 
+/// Returns true when the operator may print. Where printing needs a login, first asks him to log in.
 bool MayPrint() {
   if (!Parm("Options.LoginRequiredToPrint").IsOn()) return true;
   if (UserLevel() == levelNone) ThePanel->Login(TWFpanelApi::loginOnly);
   return UserLevel() != levelNone;
 }
 
+/// Asks the operator whether the pressure roll is to be used, if it could be and is not.
 void OfferPressureRoll() {
   TWFparm& roll = Parm("PressureRoll");
   if (!EfwPanelApi::IsPressureRollUsable() || roll.IsOn()) return;
   if (EfwPanelApi::AskYesNo("<Enable pressure roll ?>", TWFatStop::closes)) roll.SetInt(1);
 }
 
+/// Answers "play": asks the operator what has to be asked, and then lets the print job move the machine. The
+/// machine stays in local mode when he does not answer, or when the machine has stopped meanwhile.
 void Resume() {
-  if (CTRL_IsRemoteMode() || CTRL_IsCoverOpen()) return;  // the page tells of the cover
+  if (CTRL_IsRemoteMode() || CTRL_IsCoverOpen()) return;  // the page shows that a cover is open
   StopMediaFeed();
   EfwPanelApi::HideDryerPanel();
-  // The operator may take minutes to answer.
+  // The operator may take minutes to answer the questions below. His "play" no longer counts when there was a
+  // stop meanwhile, or the machine's state has changed.
   const auto goesOn = [state = MachineState.load(), mandate = TWFmandate::Current()] {
     return MachineState == state && mandate.Holds() && !Plotter.emergencyHalt;
   };
+  // HideDryerPanel requires that a page is displayed anew, also when the machine stays in local mode.
   if (!MayPrint()) return Redisplay();
   OfferPressureRoll();
   if (!goesOn() || !RecordResume() || !goesOn()) return Redisplay();
 
-  StopMediaFeed();  // a key may have begun one behind the questions
+  StopMediaFeed();  // a key may have begun a feed during the questions
   CTRL_EnterRemoteMode();
   ThePanel->ShowPage(CurrentJob.testDrawRunning ? "TestPrintPage" : "RemoteModePage");
+  // While a job is at work, the moving roll can be switched off and on again, but its mode can't be changed
+  // for another. So the roll gets to know the mode that is selected now.
   Plotter.introduction.previousMode = Plotter.introduction.mode.load();
 }
 
+/// Answers the button that aborts a job. A test print is aborted at once, any other job only when the
+/// operator confirms it.
 void AbortByButton() {
   if (!JobRuns()) return;
   EfwPanelApi::HideDryerPanel();
-  std::optional<TWFmandate::Scope> answer;
-  if (TestPrintFlags == 0) {
+  std::optional<TWFmandate::Scope> scopeOfAnswer;
+  const bool isTestPrint = TestPrintFlags != 0;
+  if (!isTestPrint) {
     EnterLocalMode();
     if (!EfwPanelApi::AskYesNo("<Abort current job?>")) return;
-    answer.emplace(TWFmandate());
+    // The answer is a decision of its own, so it gets a new mandate. With that the heads can go home although
+    // a stop has come before the answer.
+    scopeOfAnswer.emplace(TWFmandate());
   }
-  if (JobRuns()) AbortJob();
+  if (JobRuns()) AbortJob();  // the job may have ended during the question
 }
 
+/// Starts the test print that has the button's id. Answers `notMine` when there is no such test print.
 CommandAnswer DrawTestOfButton(CommandCall call) {
   if (!OrderOfTestPrint(call.id)) return CommandAnswer::notMine;
   DrawTest(call);
@@ -98,6 +118,7 @@ void EnterMaintenance() {
   ThePanel->ShowPage("Diagnostics");
 }
 
+/// Ends maintenance by a restart of the machine's control. Nobody but a developer stays logged in.
 void ExitMaintenance() {
   if (UserLevel() < levelDeveloper) ThePanel->Login(TWFpanelApi::logoutOnly);
   CTRL_Startup(startupRestart);
@@ -119,6 +140,8 @@ bool RunModeCommand(const TWFcommand& command) {
   const CommandTable table = {
       {ID_LOCAL, atOnce, Pause},
       {keyPause, atOnce, PauseByKey},
+      // The machine gives this command when the media nears its end, and a browser can give it too. The first
+      // row pauses, the second one takes time and brings the heads home.
       {ID_PAUSE_AND_PARK, atOnce, PauseBeforeParking},
       {ID_PAUSE_AND_PARK, takesTime, BringHeadsHome},
       {ID_REMOTE, atOnce, Resume},
@@ -126,7 +149,8 @@ bool RunModeCommand(const TWFcommand& command) {
       {ID_ENTER_MAINTENANCE, atOnce, EnterMaintenance},
       {ID_EXIT_MAINTENANCE, atOnce, ExitMaintenance},
 
-      // The buttons of the test prints, whatever page they stand on.
+      // The buttons of the test prints work on every page. They have no range of their own, so the handler
+      // looks whether the id is that of a test print.
       {FromTo(1, TWFpanelApi::widgetCount - 1), atOnce, DrawTestOfButton},
   };
   return RunCommandTable(command, table);

@@ -1,4 +1,5 @@
-// The units beside the belt: their buttons on the operating pages, and their keys on the machine.
+// The commands of the units along the belt. They come from the buttons of the operating pages and from the
+// machine's keys.
 #include <fmt/format.h>
 
 #include "frameworklib/core/mandate.h"
@@ -15,21 +16,23 @@
 
 namespace {
 
-constexpr int antiFoamRunMs = 5000;
+constexpr int antiFoamRunMs = 5000;  ///< for one touch of the button
 constexpr double feedingCompensationStep = 0.01;
 
+/// Carries the new settings into the machine, and shows them.
 void ApplySettings() {
   CTRL_ApplyMotionParameters(true);
   ThePanel->RefreshPages(false);
 }
 
-/// The button has toggled the unit's parameter already.
+/// Switches a unit's output as the parameter `status` says, which the unit's button has already changed.
 void SwitchUnit(OutputCode output, ParmHandle status) {
   CTRL_SetOutput(output, Parm(status).GetInt());
   ApplySettings();
 }
 
-/// The numbers of a list under a unit's small button, each followed by its unit.
+/// The numbers that a list offers: from `first` to `last` in steps of `step`. Each is shown with `unit`
+/// behind it.
 struct Steps {
   int first, last, step;
   const char* unit = "%";
@@ -37,7 +40,9 @@ struct Steps {
 constexpr Steps percentages = {10, 100, 10};
 constexpr Steps temperatures = {20, 60, 5, "°"};
 
-/// `zero`: the text of a further choice before all others, which gives 0.
+/// Lets the operator choose a number from a list, which opens at the control `button`. Returns nothing when
+/// the list was closed without a choice. `zero` is the text of a further choice before all others, which
+/// stands for 0.
 std::optional<int> AskNumber(int button, std::string_view title, Steps steps, const char* zero = nullptr,
                              TWFatStop atStop = TWFatStop::stays) {
   std::vector<int> numbers;
@@ -48,22 +53,27 @@ std::optional<int> AskNumber(int button, std::string_view title, Steps steps, co
   }
   for (int number = steps.first; number <= steps.last; number += steps.step) {
     numbers.push_back(number);
+    // In a list with negative numbers the positive ones get their sign too.
     texts.push_back(fmt::format("{}{}{}", steps.first < 0 && number > 0 ? "+" : "", number, steps.unit));
   }
   const auto chosen = EfwPanelApi::AskChoice(title, texts, button, atStop);
   return chosen ? std::optional(numbers[*chosen]) : std::nullopt;
 }
 
+/// Stores the value and applies it. Does nothing without a value, as when the operator has chosen none.
 void Store(ParmHandle setting, std::optional<int> value) {
   if (!value) return;
   Parm(setting).SetInt(*value);
   ApplySettings();
 }
 
+/// Returns a handler that lets the operator choose a number for the setting, and stores his choice.
 CommandHandler Chooses(ParmHandle setting, const char* title, Steps steps = percentages) {
   return [=](CommandCall call) { Store(setting, AskNumber(call.id, title, steps)); };
 }
 
+/// Lets the operator choose the vacuum. The vacuum plate has only a few levels: the list shows them in
+/// percent, and the setting holds the level's number from 0.
 void ChooseVacuumLevel(CommandCall call) {
   const int levels = ThePlotter->vacuum.levels;
   std::vector<std::string> texts;
@@ -78,23 +88,28 @@ void EditDryerTemperature() {
     ApplySettings();
 }
 
+/// Lets the operator choose the tension to which the widener pulls the media. With "<Off>" the widener does
+/// not control the tension.
 void ChooseGrip(CommandCall call) {
-  // A roll that is down is pulled to that tension at once.
+  // The list closes at a stop, because the tension takes effect at once when the roll is down.
   const auto tension = AskNumber(call.id, "<Widener>", percentages, "<Off>", TWFatStop::closes);
   if (!tension) return;
   if (*tension != 0) Parm("Motion.EL.TensionSetpoint").SetInt(*tension);
   Store("Motion.EL.WithGrip", *tension != 0);
 }
 
+/// Lets the operator choose the temperature of the pressure roll, in °C.
 void SetRollHeater(CommandCall call) {
   constexpr ParmHandle setPoint = "Status.PressureRollTemperatureSetpoint";
-  // That of a legacy machine is on or off.
+  // The heater of a legacy machine can only be switched on and off, so its button does that.
   if (!ModelIs(models::vxkFamily)) return Store(setPoint, !Parm(setPoint).IsOn());
   Store(setPoint, AskNumber(call.id, "<Pressure roll>", temperatures, "<Off>"));
 }
 
+/// Lets the operator choose whether the moving roll stands, swings to and fro or follows the belt.
 void ChooseRollMode(CommandCall call) {
-  // There a selector on the machine chooses the mode.
+  // On the VXK family a selector on the machine chooses the mode. There the button sets the speed at which
+  // the roll swings to and fro.
   if (ModelIs(models::vxkFamily)) {
     return Store("Motion.PressureRoll.PendulumSpeed", AskNumber(call.id, "<Roll speed>", percentages));
   }
@@ -105,22 +120,29 @@ void ChooseRollMode(CommandCall call) {
   ApplySettings();
 }
 
+/// Takes the mode of the moving roll from the selector on the machine: 0 off, 1 pendulum, 2 automatic.
 void FollowRollSelector() {
   Plotter.introduction.mode = (Plotter.buttons.rollPendulum != 0) + 2 * (Plotter.buttons.rollAuto != 0);
 }
 
+/// Answers the machine's key for the pressure roll, which switches the roll on and off. A roll that is on can
+/// have gone up by itself, and the key then lowers it again.
 void SwitchRollByKey() {
   TWFparm& roll = Parm("PressureRoll");
   const bool isHeldUp = Plotter.introduction.holdUp && roll.IsOn();
+  // To lower the roll is a motion, which a stop forbids. To raise it is always allowed.
   if ((isHeldUp || !roll.IsOn()) && !TWFmandate::Current().Holds()) return;
   if (isHeldUp) {
     Plotter.introduction.lowerRequest = 1;
   } else {
+    // While the belt is coated with glue, the roll stays off.
     roll.SetInt(!roll.IsOn() && !GlueApplicationMode);
   }
   ThePanel->Widget(ID_PRESSURE_ROLL).RefreshValue();
 }
 
+/// Shows by the dryer's button whether the dryer is on. The dryer's program follows this button, and switches
+/// the dryer by itself.
 void ShowDryerPower() {
   ThePanel->Widget(ID_DRYER_POWER_CONTROL).SetState(ThePlotter->dryerProgram.Power.Value() != 0);
 }
@@ -129,6 +151,7 @@ void ResetMediaCounter() {
   if (EfwPanelApi::AskYesNo("<Reset counter ?>")) CTRL_ResetMediaCounter();
 }
 
+/// Changes the feeding compensation of the media profile by `step`.
 void StepFeedingCompensation(double step) {
   TWFparm& compensation = Parm("FeedingCompensation");
   compensation.SetDouble(compensation.GetDouble() + step, true);
@@ -151,6 +174,7 @@ bool RunUnitCommand(const TWFcommand& command) {
       {ID_EXTRACTION_COMPENSATION_BUTTON, atOnce,
        Chooses("Settings.Belt.ExtractionCompensation", "<Extraction>", {-25, 25, 5})},
       {ID_DRYER_POWER_BUTTON, atOnce, Chooses("Settings.Belt.DryerPower", "<Dryer>")},
+      // Only the VXK family has this button. There the setting is a temperature, in spite of its name.
       {ID_BELT_HEATER_POWER_BUTTON, atOnce, Chooses("Settings.Belt.HeaterPower", "<Heater>", temperatures)},
       {ID_WASHER_WATER_FLOW_BUTTON, atOnce, Chooses("Settings.Washer.WaterFlow", "<Washer>")},
       {ID_IR_POWER_BUTTON, atOnce, Chooses("Settings.Belt.IRpower", "<IR Lamps>")},

@@ -2,7 +2,8 @@
 
 #include "pages/kit/operator_page.h"
 
-/// One picture over the whole panel. A touch leads back to the main page.
+/// Shows a picture over the whole panel. The command ID_STANDBY leads from the main page to this page, and a
+/// touch leads back.
 class UI_PAGE_Standby final : public OperatorPage {
  public:
   UI_PAGE_Standby() : OperatorPage("Standby") {}

@@ -23,18 +23,21 @@
 
 namespace {
 
-constexpr int safetyLineCount = 24;
+constexpr int safetyLineCount = 24;  ///< lines for what the safety controller reports
+/// The style of a control that only a service technician can use.
 constexpr std::uint32_t byService = UI_LEVEL(levelTWAdministrator);
+/// The same for a control that takes a press of three seconds.
 constexpr std::uint32_t heldByService = byService | UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR;
 constexpr std::uint32_t plainButton = UI_ALTERNATE_SKIN | UI_BUTTON | UI_CENTER;
 
-// The status line.
+// The status line
 
 struct Colour {
   int red, green, blue;
 };
 constexpr Colour white = {255, 255, 255}, yellow = {255, 255, 0}, red = {255, 64, 64};
 
+/// What the status line shows.
 struct Status {
   Colour colour;
   std::string text;
@@ -44,13 +47,15 @@ void SetColour(TWFwidget& widget, Colour colour) {
   widget.SetTextColor(colour.red, colour.green, colour.blue);
 }
 
+/// Returns the first external unit that has this bit set, or null.
 const SafetyDevice* FirstDeviceWith(SafetyDevice::StatusBit bit) {
   const auto& devices = ThePlotter->safety.devices;
   const auto found = std::ranges::find_if(devices, [=](const auto& one) { return (one.status & bit) != 0; });
   return found == devices.end() ? nullptr : &*found;
 }
 
-/// A device has a text for each bit of its status. Of the bits that are set the highest tells most.
+/// Returns the text for an emergency that comes from an external unit. The unit has a text for each bit of
+/// its status. When several bits are set, the text of the highest counts, because it tells most.
 const char* EmergencyTextOf(const SafetyDevice& device) {
   const char* text = nullptr;
   for (std::size_t bit = 0; bit < device.texts.size(); ++bit) {
@@ -59,6 +64,8 @@ const char* EmergencyTextOf(const SafetyDevice& device) {
   return text && *text != '\0' ? text : "<Emergency from external unit>";
 }
 
+/// Returns why there is an emergency. Without a safety controller the program can't tell more than that there
+/// is one.
 Status EmergencyStatus() {
   if (ThePlotter->SafetyPlcDrv.IsSet()) {
     if (ThePlotter->safety.restartEnabled) return {white, "<Ready to restart>"};
@@ -69,7 +76,8 @@ Status EmergencyStatus() {
   return {red, "<Emergency button engaged!>"};
 }
 
-/// What keeps the machine from moving; null for nothing.
+/// Returns the text that tells what keeps the machine from moving, or null when nothing does. While the
+/// machine starts or is homed, covers and folds are left out, because the line then shows the progress.
 const char* Hindrance() {
   if (!ThePlotter->MotionBusy) {
     if (MachineState == MachineStateCode::halt) return "<Halt status engaged>";
@@ -81,8 +89,11 @@ const char* Hindrance() {
   return device && ThePlotter->safety.operational ? device->failureText.load() : nullptr;
 }
 
+/// Returns what the status line has to show now: the first of the obstacles below that the machine has, or
+/// else the progress of the start.
 Status CurrentStatus() {
-  // First: the inputs are those of the last cycle.
+  // A bus error comes first. It has ended the automation cycle, so the inputs only show what the last cycle
+  // has read.
   if (CTRL_HasLostBus()) return {red, "<Machine not ready>"};
   if (CTRL_GetStatus(StatusCode::emergency)) return EmergencyStatus();
   if (const char* hindrance = Hindrance()) return {yellow, hindrance};
@@ -90,13 +101,16 @@ Status CurrentStatus() {
   return {white, progress.empty() ? HeadsStatusText.get() : progress};
 }
 
-// The safety controller.
+// The safety controller
 
-/// Null on a machine without one, and until it answers.
+/// Returns the safety controller, to be asked for information. Returns null on a machine without one, and as
+/// long as the controller does not answer.
 AxisView OperationalSafetyController() {
   return ThePlotter->safety.operational ? ThePlotter->SafetyPlcDrv.View() : AxisView();
 }
 
+/// Declares what helps a service technician when the safety controller misses units on its bus: a button by
+/// which the controller learns the units that are there now, or a piece of advice.
 void DeclareSafetyBusHelp(PageBuilder& page) {
   const SafetyWords& safety = ThePlotter->safety;
   if (!ModelIs(models::vxkFamily) || !safety.operational) return;
@@ -111,9 +125,10 @@ void DeclareSafetyBusHelp(PageBuilder& page) {
   }
 }
 
-// For the simulator.
+// For the simulator
 
-/// Among those of the working folder and of a USB drive.
+/// Lets the operator choose a backup from the working folder or a USB drive, and returns its path. Returns
+/// nothing when he has chosen none.
 std::optional<std::string> AskForBackup() {
   constexpr const char* pattern = "*.vxbk";
   std::vector<std::string> paths;
@@ -130,7 +145,9 @@ std::optional<std::string> AskForBackup() {
   return chosen ? std::optional(paths[*chosen]) : std::nullopt;
 }
 
-/// The backup may be that of a real machine, which knows no simulated model.
+/// Restores a backup, and then ends the panel so that the program starts anew. The simulated model stays as
+/// it was chosen, because a real machine does not use that parameter, so its value in the backup means
+/// nothing.
 void LoadBackup() {
   const auto path = AskForBackup();
   if (!path) return;
@@ -145,6 +162,8 @@ void LoadBackup() {
 
 void UI_PAGE_StartupPage::Declare(PageBuilder& page) {
   const SafetyWords& safety = ThePlotter->safety;
+  // The controls below depend on these words. The watches note their present values, so that FollowMachine
+  // sees when they change.
   state_.Arm();
   halts_.Set({&Plotter.emergencyHalt, &Plotter.carriageHalt, &Plotter.media.halt});
   safetyBus_.Set({&safety.lineStatus, &safety.operational});
@@ -169,6 +188,7 @@ void UI_PAGE_StartupPage::Declare(PageBuilder& page) {
 
 void UI_PAGE_StartupPage::DeclareStopSign(PageBuilder& page) const {
   const SafetyWords& safety = ThePlotter->safety;
+  // The sign is also a button: a long press by a service technician has the controller learn its units.
   const auto add = [&](const char* icon) { page.Add(ID_EMERGENCY, Icon(icon), heldByService, {0.5, 3.65}); };
   if (MachineState == MachineStateCode::halt && !CTRL_GetStatus(StatusCode::emergency)) return add("Halt");
   if (!safety.operational) return;
@@ -176,11 +196,11 @@ void UI_PAGE_StartupPage::DeclareStopSign(PageBuilder& page) const {
   if (!halts_.IsClear() || ThePanel->ShowsAllWidgets()) add("Emergency");
 }
 
-/// A legacy unit takes two seconds to get over an emergency, and refuses to home meanwhile.
 bool UI_PAGE_StartupPage::MayInitialize() const {
   return MachineState == MachineStateCode::initializationRequired && ThePlotter->MotionStarted &&
-         CTRL_MayHome() && halts_.IsClear() && !CTRL_GetStatus(StatusCode::legacyErrorReset) &&
-         !safetyVersionIsUnknown_;
+         CTRL_MayHome() && halts_.IsClear() &&
+         // A legacy unit takes two seconds to get over an emergency, and refuses to home meanwhile.
+         !CTRL_GetStatus(StatusCode::legacyErrorReset) && !safetyVersionIsUnknown_;
 }
 
 void UI_PAGE_StartupPage::Draw(TWFwndApi& window) {
@@ -190,6 +210,7 @@ void UI_PAGE_StartupPage::Draw(TWFwndApi& window) {
 
 void UI_PAGE_StartupPage::OnEnter() {
   for (int line = 0; line < ID_TEXT1.count; ++line) SetColour(GetWidget(ID_TEXT1[line]), yellow);
+  // An emergency ends a test print.
   if (Plotter.emergencyHalt) PRINT_TestDraw(endTestDraw);
 }
 
@@ -204,16 +225,19 @@ void UI_PAGE_StartupPage::Refresh(bool timerTick) {
   GetWidget(ID_INIT_STATUS).ShowText(status.text);
   ShowSafetyLines();
   if (!IsShown()) return;
-  // It blinks while the heads start.
+  // The map blinks while the heads start, as it is drawn at every second tick only.
   EfwPanelApi::DrawHeadsMap(HeadsInitState != HeadsStateCode::initializing ||
                             ThePanel->RefreshTicks() % 2 != 0);
-  // Not while the page is built: nobody would see what it tells.
+  // The check waits for a timer tick. The other refreshes come while the page is built, when nobody would see
+  // the text that the check shows.
   if (timerTick) CheckSafetyVersion();
 }
 
 bool UI_PAGE_StartupPage::FollowMachine() {
-  constexpr int pmuTestDelay = 5;
+  constexpr int pmuTestDelay = 5;  // refreshes
+  // While this page is shown, a browser may switch the machine off.
   PowerOffAllowed = 1;
+  // The pressure unit is tested without a homing. Its page opens by itself, but only once in a run.
   if (PmuTestMode && MachineState == MachineStateCode::initializationRequired) {
     if (++pmuTestRefreshes_ == pmuTestDelay) ThePanel->ShowPage("InkSupplyParms3");
   } else if (MachineState == MachineStateCode::ready ||
@@ -228,14 +252,17 @@ bool UI_PAGE_StartupPage::FollowMachine() {
 }
 
 bool UI_PAGE_StartupPage::LayoutIsStale() {
-  // Machine control is still busy for a moment after it has set its state.
+  // MayInitialize is asked as well, because machine control is still busy for a moment after it has set its
+  // state. Until then the machine can't be homed.
   return state_.Changed() || halts_.Changed() || safetyBus_.Changed() || teach_.Changed() ||
          MayInitialize() != offersInitialize_;
 }
 
-/// The version decides which covers machine control watches, from its next start.
+/// The version decides which covers machine control watches. Machine control looks the version up when it
+/// starts, so a new version needs a restart. With an unknown version the machine can't be homed.
 void UI_PAGE_StartupPage::CheckSafetyVersion() {
-  constexpr int oldestKnown = 1, newestKnown = 2, readingTimeMs = 2000;
+  constexpr int oldestKnown = 1, newestKnown = 2;
+  constexpr int readingTimeMs = 2000;  // for the operator to read the text below
   const AxisView controller = OperationalSafetyController();
   if (safetyVersionIsRead_ || !controller || !ThePlotter->MotionStarted || ThePlotter->MotionBusy) return;
   safetyVersionIsRead_ = true;
@@ -263,27 +290,30 @@ void UI_PAGE_StartupPage::ShowSafetyLines() {
   TWFanswer answer;
   OperationalSafetyController().GetInfo("Status", answer);
   for (int line = 0; line < safetyLineCount; ++line) {
-    // The first value only tells whether all is well.
+    // The first value only tells whether all is well, so the lines begin with the second.
     const std::size_t place = line + 1;
     GetWidget(ID_TEXT1[line]).ShowText(place < answer.size() ? answer.Text(place).value_or("") : "");
   }
 }
 
 void UI_PAGE_StartupPage::Initialize() {
-  // The machine may have changed since the button was drawn, and a peer can press it at any time.
+  // The machine may have changed since the button was drawn. A peer program can also press the button at any
+  // time.
   if (LayoutIsStale()) Redisplay();
   if (!MayInitialize()) return;
   SetMachineState(MachineStateCode::initializing);
-  LoadCounters();
+  LoadCounters();  // does nothing when they are loaded already, which usually happens at the program's start
   Redisplay();
+  // The thread sets the machine's state at its end, and this page then gives way to the main page.
   CTRL_StartHomingThread();
 }
 
 bool UI_PAGE_StartupPage::OnCommand(const TWFcommand& command) {
-  // Other pages have some of these ids too.
+  // Commands are offered to pages out of sight too, and other pages have controls with some of these ids.
   if (!IsShown()) return OnOtherCommand(command);
   const CommandTable table = {
       {ID_INITIALIZE, atOnce, [this] { Initialize(); }},
+      // The stop sign and the button for the safety bus do the same.
       {FromTo(ID_EMERGENCY, ID_FLEXILINE_TEACH), atOnce, CTRL_TeachSafetyBus},
       {ID_MODEL, atOnce, [] { ThePanel->EndModal(TWFpanelApi::modelChosen); }},
       {ID_PARAMETERS_RESTORE, atOnce, LoadBackup},

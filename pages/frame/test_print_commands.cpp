@@ -16,30 +16,35 @@
 
 namespace {
 
-std::uint32_t acceptedWarnings;  ///< for the test print that was started last
+/// The warnings that the operator has accepted for the test print that was started last.
+std::uint32_t acceptedWarnings;
 
 }  // namespace
 
 void DrawTest(CommandCall call) {
-  if (!JobRuns()) {  // else it is refused
+  // While a job runs, PRINT_TestDraw refuses the test print. So there is nothing to ask.
+  if (!JobRuns()) {
     acceptedWarnings = 0;
     if (!MayPullAtRolls()) return;
-    StopMediaFeed();  // in remote mode its own button would not end it
+    // The print enters remote mode, in which the feed's own button would not stop the feed any more.
+    StopMediaFeed();
   }
   PRINT_TestDraw(call.id);
 }
 
 bool MayPullAtRolls() {
-  if (Parm("TestWithoutFeeding").IsOn()) return true;
+  if (Parm("TestWithoutFeeding").IsOn()) return true;  // the belt stands during the print
   const std::uint32_t standing = WarningsAgainstPrinting() & warningsOfUnwinding;
   if ((standing & warningUnwinderNotReady) != 0 && ThePlotter->unwinder.dancerSwitch) {
-    // The machine pauses a print whose belt would pull at a tight web, whatever the operator answers.
+    // The dancer's switch tells that the web is tight. The machine pauses a print whose belt pulls at a tight
+    // web, so it would be of no use to ask the operator.
     EfwPanelApi::ShowMessage(WarningText(warningUnwinderNotReady));
     return false;
   }
   const std::uint32_t warnings = standing & ~acceptedWarnings;
   if (warnings == 0) return true;
   std::string question;
+  // Each bit is a warning. The lowest one is taken off each time.
   for (std::uint32_t left = warnings; left != 0; left &= left - 1)
     question += WarningText(left & -left) + "|";
   if (!EfwPanelApi::AskYesNo(question + "<Ignore this warning>?", TWFatStop::closes)) return false;

@@ -2,12 +2,14 @@
 
 #include "pages/kit/command_table.h"
 
-// Rows for the command tables of all who offer test prints. GUI thread.
+// Handlers for the command tables of the pages that offer test prints. GUI thread.
 
-/// Starts the test print that has the button's id, if MayPullAtRolls.
+/// Starts the test print that has the id of the button, unless MayPullAtRolls forbids that.
 void DrawTest(CommandCall call);
-/// Whether a test print may start or go on. At a roll that is not ready the belt would tear the web, so the
-/// operator is asked, as the print can also be made on a sheet. A "Yes" counts until the next test print.
+/// Returns true when a test print may start or go on. When a roll that has to give the media is not ready,
+/// the belt would tear the web. The operator is then asked whether to print all the same, because he can also
+/// print on a sheet. His "Yes" counts until the next test print.
 [[nodiscard]] bool MayPullAtRolls();
-/// For the field of the print mode, on which the other choices depend.
+/// Answers the field in which the operator chooses the print mode of the test prints. Makes the choices of
+/// all their fields anew, and displays the page anew.
 void TakeTestPrintMode();

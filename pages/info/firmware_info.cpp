@@ -21,24 +21,30 @@ namespace {
 
 // The stick
 
+/// The names of the files that the page offers to install or to restore.
 const std::initializer_list<std::string_view> installerPatterns = {"TW VXK*.exe", "TW-CalorX-*.exe",
                                                                    "Navigo-*.exe"};
 const std::initializer_list<std::string_view> backupPatterns = {"*.vxx", "*.vxbk"};
 
-struct Chosen {
+/// A file on the stick that the operator has chosen.
+struct ChosenFile {
   std::string name, path;
 };
 
-std::optional<Chosen> ChooseFile(std::initializer_list<std::string_view> patterns, ControlId button,
-                                 const char* title, const char* question) {
+/// Lets the operator choose one of the stick's files whose names match `patterns`, and then confirm his
+/// choice. The list opens at `button`. Returns nothing when he does not, or when the stick is gone.
+std::optional<ChosenFile> ChooseFile(std::initializer_list<std::string_view> patterns, ControlId button,
+                                     const char* title, const char* question) {
   const auto stick = UsbStick::Find();
   if (!stick) return std::nullopt;
   const std::vector<std::string> names = stick->List(patterns);
   const auto index = EfwPanelApi::AskChoice(title, names, button);
   if (!index || !EfwPanelApi::AskYesNo(question + names[*index])) return std::nullopt;
-  return Chosen{names[*index], stick->Path(names[*index])};
+  return ChosenFile{names[*index], stick->Path(names[*index])};
 }
 
+/// Sends an installer over the network to the Navigo unit, which is a device of its own, and tells the
+/// operator when that has failed.
 void SendToNavigo(const std::string& path) {
   switch (SendPackageToNavigo(path)) {
     case NavigoTransfer::done:
@@ -52,6 +58,8 @@ void SendToNavigo(const std::string& path) {
   }
 }
 
+/// Answers "Upgrade firmware". A package for the Navigo unit is sent to that unit. Any other package is
+/// installed by whoever has started this program, after the program's end. So the panel ends at once.
 void Install() {
   const auto file =
       ChooseFile(installerPatterns, ID_SOFTWAREUPDATE, "Select installation package", "Installing ");
@@ -62,6 +70,7 @@ void Install() {
   ThePanel->EndModal(TWFpanelApi::pauseWanted);
 }
 
+/// Answers "Backup parameters": writes a backup to the stick, and tells the operator how complete it is.
 void BackUp() {
   const std::int64_t now = plat::now().seconds;
   const std::string name =
@@ -71,7 +80,10 @@ void BackUp() {
   const TWFpackedBackup backup = TheApp->BackupParameters(true);
   if (!stick || !BACKUP_WriteFile(stick->Path(name), backup.bytes))
     return EfwPanelApi::ShowMessage("Backup failed!");
+  // Everything has to be on the stick before the operator reads that the backup is done, because he may pull
+  // the stick then.
   SYS_FlushVolume(stick->Path(name));
+  // The message names one file: the first that holds older values, or else the first that is damaged.
   if (const auto& files = backup.outdated.empty() ? backup.damaged : backup.outdated; !files.empty()) {
     return EfwPanelApi::ShowMessage(
         fmt::format("Backup done, but not of the latest values!|Cannot save file|{}", files.front()));
@@ -81,6 +93,8 @@ void BackUp() {
       fmt::format("Backup done.|Files left out: {}|{}", backup.leftOut.size(), backup.leftOut.front()));
 }
 
+/// Answers "Restore parameters". After a restore the panel ends, because the program starts anew with the
+/// restored files.
 void Restore() {
   const auto file = ChooseFile(backupPatterns, ID_PARAMETERS_RESTORE, "Select file to restore",
                                "Restoring parameters from ");
@@ -90,34 +104,40 @@ void Restore() {
   if (EfwPanelApi::AcceptRestore(result, message)) ThePanel->EndModal(TWFpanelApi::dataRestored);
 }
 
-// The identity
+// The identity of the machine
 
+/// Changes the machine's identity by the function `change`, saves it and shows it.
 void ChangeIdentity(const auto& change) {
   MachineIdentity.with(change);
   SaveInfo();
   Redisplay();
 }
 
+/// Lets the operator edit one of the texts of the machine's identity.
 void EditText(std::string MachineInfo::*text, const char* title) {
   TWFparm entry("", MachineIdentity.get().*text, nullptr, 0);
   if (!ThePanel->ShowKeyboard(title, entry, false)) return;
   ChangeIdentity([&](MachineInfo& info) { info.*text = entry.GetText(); });
 }
 
+/// Lets the operator type the date on which the machine was installed.
 void EditInstallationDate() {
   TWFparm entry("", "", nullptr, 0, "%D");
   if (!ThePanel->ShowKeyboard("Installation date", entry, false)) return;
   auto midnight = static_cast<std::int64_t>(entry.GetDouble());
-  // The entry is of the local calendar, and the panel computer shows dates in UTC.
+  // The entry is midnight of the local calendar. But the panel computer, which WriteFilter_EmbeddedEdition
+  // tells, shows dates in UTC, where that could be the day before. So the date becomes midnight in UTC there.
   if (midnight != 0 && WriteFilter_EmbeddedEdition()) {
     midnight = plat::seconds_of(plat::calendar(midnight, plat::Zone::local), plat::Zone::utc);
   }
+  // The date is kept in 32 bits.
   if (!std::in_range<std::int32_t>(midnight)) return EfwPanelApi::ShowMessage("The date is too late!");
   ChangeIdentity([&](MachineInfo& info) { info.installationDate = static_cast<std::int32_t>(midnight); });
 }
 
-// The counters
+// The counters of the machine's life
 
+/// A line of the page that shows a counter. A touch on the line asks whether to reset the counter.
 struct Counter {
   ControlId id;
   const char* name;
@@ -125,6 +145,7 @@ struct Counter {
   void (*reset)(MachineCounters&);
 };
 
+/// All counters, in the order of their ids.
 constexpr Counter counters[] = {
     {ID_POWER_CYCLES, "Power cycles", [](auto& all) { return std::to_string(all.powerCycles); },
      [](auto& all) { all.powerCycles = 0; }},
@@ -140,6 +161,7 @@ constexpr Counter counters[] = {
      [](auto& all) { all.printedLength = all.printedArea = 0; }},
 };
 
+/// Sets the touched counter to 0 if the operator confirms that.
 void ResetCounter(CommandCall call) {
   const Counter& counter = counters[call.which];
   if (!EfwPanelApi::AskYesNo(fmt::format("Reset|'{}'?", counter.name))) return;
@@ -148,17 +170,23 @@ void ResetCounter(CommandCall call) {
   Redisplay();
 }
 
+/// Declares a line for the version of each part of the software. The program's own version comes first and is
+/// the largest. The more versions there are, the smaller are the lines, and at last they stand in two
+/// columns.
 void DeclareVersions(PageBuilder& page, ControlRun labels, const std::vector<std::string>& versions) {
+  constexpr int mostMediumLines = 13, mostLinesInColumn = 18;
+  constexpr int top = 49, lineHeight = 18;  // of the two columns, in pixels
   const int count = static_cast<int>(versions.size());
-  const std::uint32_t style = UI_LEFT | (count <= 13 ? UI_FONT_MEDIUM : UI_FONT_SMALL);
+  const std::uint32_t style = UI_LEFT | (count <= mostMediumLines ? UI_FONT_MEDIUM : UI_FONT_SMALL);
   for (int row = 0; row < count; ++row) {
     if (row == 0) {
       page.Add(labels[row], versions[row], UI_LEFT | UI_FONT_BIG, {1.5, 0});
-    } else if (count <= 18) {
+    } else if (count <= mostLinesInColumn) {
       page.Add(labels[row], versions[row], style, {2, afterLast});
     } else {
+      // The odd rows stand in the left column, the even ones beside them in the right.
       page.Add(labels[row], versions[row], style,
-               {row % 2 == 1 ? 2.0 : 5.0, Pixels(49 + 18 * ((row - 1) / 2))});
+               {row % 2 == 1 ? 2.0 : 5.0, Pixels(top + lineHeight * ((row - 1) / 2))});
     }
   }
 }
@@ -172,6 +200,7 @@ void UI_PAGE_Info_Firmware::Declare(PageBuilder& page) {
   constexpr PagePlace next{2, afterLast};
 
   std::vector<std::string> versions = TheApp->Versions();
+  // One label is left for the system's id below.
   versions.resize(std::min<std::size_t>(versions.size(), labels.count - 1));
   const MachineInfo identity = MachineIdentity.get();
   const MachineCounters counts = Counters.get();
@@ -193,6 +222,7 @@ void UI_PAGE_Info_Firmware::Declare(PageBuilder& page) {
   page.Add(ID_PARAMETERS_BACKUP, "Backup parameters", button, {6, 9, 2, 1});
 }
 
+/// Shows the buttons for what can be done with the stick that is plugged in now.
 void UI_PAGE_Info_Firmware::Refresh(bool /*timerTick*/) {
   const auto stick = UsbStick::Find();
   Show(stick.has_value(), {ID_PARAMETERS_BACKUP});

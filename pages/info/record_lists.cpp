@@ -8,7 +8,7 @@
 #include "model/words/head_state.h"
 
 void RecordListPage::Refresh(bool timerTick) {
-  if (!timerTick) ShowRows();
+  if (!timerTick) ShowRows();  // by itself the list does not change
 }
 
 bool RecordListPage::OnCommand(const TWFcommand& command) {
@@ -37,21 +37,30 @@ constexpr ScrollingList::Layout jobsLayout{.lines = 24,
                                            .scrollBar = {7.6, Pixels(6), 0.4, Pixels(587)},
                                            .ground = {147, 6, 752, 593}};
 
+/// Returns the columns for date, length and name of a job, with their widths in pixels. The last column takes
+/// the rest.
 Columns JobColumns() {
-  constexpr int right = 2;
+  constexpr int right = 2;  // the code for the alignment of the length
   return {{100}, {70, right}, {}};
 }
 
+/// Returns the row for the head in a place, with '|' between its columns. `head` is null when no head is
+/// known there, and the row is empty then. Channel and row count from 0, but from 1 in the text.
 std::string InstalledHeadText(const HeadHistoryRecord* head, int channel, int row) {
   if (!head) return {};
+  // The serial number 0 stands for heads that have not told theirs.
   if (head->serial == 0) return fmt::format(" {}.{}|Not found", channel + 1, row + 1);
   return fmt::format(" {}.{}|{}|{}|{} {}", channel + 1, row + 1, head->serialText,
                      TIME_Format(timeDate, head->installed), InkChannelWaveform[channel].get(),
                      InkColourName(InkChannelColour[channel]));
 }
 
+/// Returns the row for a head that was replaced, with '|' between its columns. `number` counts these heads
+/// from 1.
 std::string ReplacedHeadText(const HeadHistoryRecord& head, int number) {
   std::string ink = head.InkName();
+  // The colour code 0 can also mean that the record names no known colour. Only "#0" means the colour
+  // "Unused".
   if (head.InkColourCode() != 0 || head.inkText.ends_with("#0"))
     ink += fmt::format(" - {}", InkColourName(head.InkColourCode()));
   return fmt::format(" {}|{}|{}|{}|{}", number, head.serialText, TIME_Format(timeDate, head.installed),
@@ -70,6 +79,8 @@ void UI_PAGE_Info_Installed_Heads::Declare(PageBuilder& page) {
   list_.Declare(page);
 }
 
+/// Makes the rows of both lists, each with a title and a header. The list of installed heads has a row for
+/// each place on the carriage.
 void UI_PAGE_Info_Installed_Heads::OnEnter() {
   const Columns installed = {{40}, {100}, {100}, {}}, replaced = {{40}, {100}, {100}, {100}, {}};
   const auto history = GetHeadHistory();
@@ -111,10 +122,11 @@ void UI_PAGE_Info_PrintedJobs::OnEnter() {
 
 void UI_PAGE_Info_PrintedJobs::ShowRows() {
   list_.Show(static_cast<int>(jobs_.size()), [this](int row, int /*line*/) {
+    // The list shows the last job first.
     const PrintJobRecord& job = jobs_[jobs_.size() - 1 - row];
     return ScrollingList::Row{
         fmt::format("  {}|{:.1f}  |  {}", TIME_Format(timeDate | timeHourMinute, job.startTime),
-                    job.printedLength / 1000.0, job.name),
+                    job.printedLength / 1000.0, job.name),  // in m
         JobColumns()};
   });
 }

@@ -6,7 +6,8 @@
 #include "model/records/printed_jobs.h"
 #include "pages/kit/scrolling_list.h"
 
-/// A page of the information menu that is one list, made when the page is entered.
+/// The base of the information pages that consist of one list. The list is made when the page is entered, and
+/// does not change until the next time.
 class RecordListPage : public OperatorPage {
  public:
   void Draw(TWFwndApi& window) override { list_.Draw(window); }
@@ -17,16 +18,18 @@ class RecordListPage : public OperatorPage {
   RecordListPage(std::string_view name, const ScrollingList::Layout& layout)
       : OperatorPage(name), list_(*this, layout) {}
 
+  /// Shows those rows of the list that the scroll bar has brought into sight.
   virtual void ShowRows() = 0;
 
   const ScrollingList list_;
 };
 
-/// The head in each place, then those that were replaced.
+/// Lists the installed heads by their places, and then the heads that were replaced.
 class UI_PAGE_Info_Installed_Heads final : public RecordListPage {
  public:
   UI_PAGE_Info_Installed_Heads();
   void OnEnter() override;
+  /// Frees the memory of the rows, which are made again at the next visit.
   void OnLeave() override { rows_ = {}; }
 
  private:
@@ -36,7 +39,7 @@ class UI_PAGE_Info_Installed_Heads final : public RecordListPage {
   std::vector<ScrollingList::Row> rows_;
 };
 
-/// The newest first.
+/// Lists the printed jobs, the newest first.
 class UI_PAGE_Info_PrintedJobs final : public RecordListPage {
  public:
   UI_PAGE_Info_PrintedJobs();
@@ -46,5 +49,5 @@ class UI_PAGE_Info_PrintedJobs final : public RecordListPage {
   void Declare(PageBuilder& page) override;
   void ShowRows() override;
 
-  PrintJobs jobs_;
+  PrintJobs jobs_;  ///< the oldest first
 };
