@@ -3,18 +3,23 @@
 #include "heads/head_link.h"
 #include "platform/threads/shared.h"
 
-// What the heads' thread and their operations share. For this folder alone.
+// What the heads' thread (heads_thread.cpp) and the operations on the heads (heads.cpp) share. Other folders
+// use heads.h instead. Only the waveform editor of the web also logs into the channel of the heads.
 
-/// Null while the heads are off, and on a machine without a link.
+/// The connection to the head controllers. Null while the heads are off, and on a machine without a
+/// connection.
 extern plat::Shared<HeadLink*> ActiveHeadLink;
 
+/// Returns the log channel of the heads.
 [[nodiscard]] int HeadLog();
-/// Fills HeadPortsUsed and HeadPositionInUse from the layout.
+/// Notes which positions on the carriage have a head, and which ports of the controllers these heads use. The
+/// layout in the parameters says so, and HeadPositionInUse and HeadPortsUsed keep it.
 void UsePlacedPorts();
-/// Makes the next download send each head its waveform, also one that it has already.
+/// Makes the next download send each head its waveform, even if the head has had the same one before.
 void ForgetSentWaveforms();
 
-/// Calls `action(column, row, port)` for each position in use. True when all calls were.
+/// Calls `action(column, row, port)` for each head that HeadPositionInUse names. Calls it for all heads, also
+/// after one call has returned false. Returns true when no call has returned false.
 template <class Action>
 bool ForEachHead(Action action) {
   bool all = true;
@@ -27,7 +32,8 @@ bool ForEachHead(Action action) {
   return all;
 }
 
-/// Calls `action(link, controller)` for each controller in use. True when there is one and all calls were.
+/// Calls `action(link, controller)` for each controller in use, also after one call has returned false.
+/// Returns true when at least one controller is in use and no call has returned false.
 template <class Action>
 bool ForEachController(Action action) {
   HeadLink* const link = ActiveHeadLink;

@@ -7,65 +7,79 @@
 #include "heads/waveform.h"
 #include "model/words/head_state.h"
 
-/// V, of a head's four nozzle rows; 0 is not set.
+/// What is added to the voltage of each of a head's four nozzle rows, in V. 0 stands for a trim that is not
+/// set.
 using HeadTrims = std::array<float, 4>;
 
+/// What a controller reports of one of its ports and the head there.
 struct HeadStatus {
   HeadPortCode state = HeadPortCode::noController;
-  std::int32_t serial = 0;  ///< 0: no head
-  std::uint8_t compatibility = 0;
+  std::int32_t serial = 0;         ///< the head's serial number; 0: there is no head
+  std::uint8_t compatibility = 0;  ///< see HeadCompatibility
+  /// Errors and warnings have a bit for each kind of fault. `encoder` is the position of the carriage, as the
+  /// controller counts it.
   std::uint32_t errors = 0, warnings = 0, encoder = 0;
-  std::int32_t temperature = 0;  ///< 1/100 °C
-  std::int8_t speed = 0;         ///< of the print data, MB/s
+  std::int32_t temperature = 0;  ///< in 1/100 °C
+  /// How fast the print data reach the head, in MB/s, and how many errors occurred on the way.
+  std::int8_t speed = 0;
   std::int32_t speedErrors = 0;
 };
 
+/// What a controller reports of itself and of all its ports.
 struct ControllerStatus {
-  bool updating = false;  ///< it installs its own firmware
-  bool spitting = false;
-  std::array<std::int32_t, 2> diagnostics{};
+  bool updating = false;                      ///< the controller is installing its own firmware
+  bool spitting = false;                      ///< the heads are still spitting
+  std::array<std::int32_t, 2> diagnostics{};  ///< what HeadLink::SetDiagnosticValue has asked for
   std::array<HeadStatus, headPortLimit> ports;
 };
 
-/// Firing all nozzles into the capping, to keep them wet.
+/// A request to begin or end a spitting. In a spitting the heads fire all nozzles into the capping, which
+/// keeps the nozzles wet.
 struct Spitting {
   enum Type { start = 2, abort = 4 };
 
   Type type = start;
+  /// How the heads spit. A service engineer sets these values on the page of the ink supply, as "Count",
+  /// "Dot" and "PowerCnt". The program only passes them on to the controllers.
   int count = 0, dotSize = 0, powerCount = 0;
 };
 
-/// A job, as one controller has to know it.
+/// What one controller has to know of a job.
 struct ControllerJob {
+  /// What the controller has to know of the head at one of its ports.
   struct Port {
-    bool prints = false;
+    bool prints = false;  ///< the job uses the head's colour, and the head's row is active
+    /// The parameters of these names under "HeadsAlignment", for passes forward and in reverse.
     int forwardAlignment = 0, reverseAlignment = 0;
   };
 
-  int mode = 0;
-  int dotSize = 1;  ///< 1 to 3
-  int bidirectionalAlignment = 0;
+  int mode = 0;                    ///< the code of the print mode
+  int dotSize = 1;                 ///< 1 to 3
+  int bidirectionalAlignment = 0;  ///< see HeadJob
   std::array<Port, headPortLimit> ports;
 };
 
-/// What each head prints in one pass, mm.
+/// The size of what each head prints in one pass, in mm.
 struct SwatheSize {
   double width = 0, height = 0;
 };
 
-/// The connection to the head controllers. Each operation waits for its answer and tells whether it
-/// succeeded. Any thread, also several at once; never the automation cycle.
+/// The connection to the head controllers. Each controller has eight ports, with one head at most at each.
+/// Each operation waits for the controller's answer, and returns true when it has succeeded. One that reads
+/// something returns nothing when it has failed. Any thread may call, also several threads at once, but not
+/// the automation cycle.
 class HeadLink {
  public:
   virtual ~HeadLink() = default;
 
-  /// `ports`: a bit for each that has a head.
+  /// Connects one controller. `ports` has a bit for each port that has a head.
   virtual bool Connect(int controller, std::uint8_t ports) = 0;
-  /// From all controllers.
+  /// Ends the connection to all controllers.
   virtual void Disconnect() = 0;
   virtual std::optional<ControllerStatus> ReadStatus(int controller) = 0;
 
-  // Of a controller.
+  // Operations on a whole controller. A "command" is the number that the operation has in the controllers'
+  // own protocol.
   virtual bool ResetEncoder(int controller, std::int32_t value) = 0;        ///< command 7
   virtual std::optional<std::int32_t> QueryState(int controller) = 0;       ///< command 29
   virtual bool SetDiagnosticValue(int controller, std::int32_t value) = 0;  ///< command 41
@@ -73,21 +87,25 @@ class HeadLink {
   virtual bool SetHeadsPower(int controller, bool on) = 0;                  ///< command 47
   virtual bool SetAuxOutput(int controller, int output, int value) = 0;     ///< command 48
   virtual bool SetIdle(int controller, bool idle) = 0;
-  /// `ports`: a bit for each whose row is active.
+  /// Tells the controller which rows of heads print. `ports` has a bit for each port whose head is in such a
+  /// row.
   virtual bool SetBanks(int controller, std::uint8_t ports) = 0;
 
-  // Of a head.
-  virtual bool SetVoltage(HeadPort head, float offset) = 0;          ///< command 27, V
+  // Operations on one head.
+  /// Command 27. Sets what is added to the head's own voltage, in V.
+  virtual bool SetVoltage(HeadPort head, float offset) = 0;
   virtual bool SetTrims(HeadPort head, const HeadTrims& trims) = 0;  ///< command 39
-  /// 1/100 °C; 0 switches the heater off.
+  /// Sets the temperature that the head's heater is to keep, in 1/100 °C. 0 switches the heater off.
   virtual bool SetTemperature(HeadPort head, std::int32_t setPoint) = 0;
-  /// `pulses`: those that keep idle nozzles awake; 0 leaves them to the waveform.
+  /// Sends the pulses that drive the head. `colour` is the code of the ink's colour. `pulses` is the
+  /// parameter "HeadsLayout.Fire6Pulses", in which 0 stands for the default.
   virtual bool SetWaveform(HeadPort head, const Waveform& waveform, int colour, int pulses) = 0;
 
-  // Of a job. Swathes are printed in the order in which they were sent.
+  // Operations of a job. Swathes are printed in the order in which they were sent.
   virtual bool StartJob(int controller, const ControllerJob& job) = 0;
   virtual bool SendSwathe(int controller, SwatheSize size) = 0;
-  /// The ink that each port used for the oldest swathe, ml.
+  /// Ends the pass that has printed the oldest swathe. Returns the ink that each port used for that swathe,
+  /// in ml.
   virtual std::optional<std::array<double, headPortLimit>> EndPass(int controller) = 0;
   virtual bool StopPrinting(int controller) = 0;
 };

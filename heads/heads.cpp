@@ -12,11 +12,13 @@ plat::Shared<HeadLink*> ActiveHeadLink;
 
 namespace {
 
-/// With its colour and pulses.
+/// The waveform, colour and pulses that a head has. Nothing when that is not known.
 using SentWaveform = std::optional<std::tuple<Waveform, int, int>>;
+/// What each head was sent last, by controller and port.
 plat::Guarded<std::array<std::array<SentWaveform, headPortLimit>, headControllerLimit>> sentWaveforms;
 
-/// Calls `action(link, port)` for the head at that position.
+/// Calls `action(link, port)` for the head in that position, and returns its result. Returns false without a
+/// call when there is no connection, or no head in that position.
 template <class Action>
 bool ToHead(int column, int row, Action action) {
   HeadLink* const link = ActiveHeadLink;
@@ -24,7 +26,7 @@ bool ToHead(int column, int row, Action action) {
   return link && port && action(*link, *port);
 }
 
-/// The same as ForEachHead, of the active rows.
+/// Calls `action(column, row, port)` for each head in use that is in an active row.
 template <class Action>
 void ForEachActiveHead(Action action) {
   const HeadRows rows = ActiveHeadRows();
@@ -45,6 +47,7 @@ void UsePlacedPorts() {
   std::array<std::uint8_t, headControllerLimit> ports{};
   for (int column = 0; column < inkChannelLimit; ++column) {
     for (int row = 0; row < headRowLimit; ++row) {
+      // The parameters can also name ports for columns and rows that the machine does not use.
       const auto at =
           column < HeadColumnCount() && row < HeadRowCount ? HeadPortAt(column, row) : std::nullopt;
       HeadPositionInUse[column][row] = at.has_value();
@@ -87,6 +90,8 @@ bool TWHC_SetDiagnosticValue(std::int32_t value) {
 }
 
 bool TWHC_SetHeadsPower(bool on) {
+  // The command goes only to controllers in use. So the ports are taken into use before the command to switch
+  // on, and out of use after the command to switch off.
   if (on) UsePlacedPorts();
   const bool done =
       ForEachController([&](HeadLink& link, int controller) { return link.SetHeadsPower(controller, on); });
@@ -133,11 +138,13 @@ bool HEAD_DownloadWaveform(int column, int row, std::string_view name, int colou
     }
     const int pulses = Parm("HeadsLayout.Fire6Pulses").GetInt();
     const SentWaveform wanted = std::tuple(*waveform, colour, pulses);
+    // Nothing is sent when the head has this waveform already.
     if (!force &&
         sentWaveforms.with([&](const auto& sent) { return sent[at.controller][at.port] == wanted; }))
       return true;
 
     const bool taken = link.SetWaveform(at, *waveform, colour, pulses);
+    // After a failure nobody knows what the head has. So the next download sends the waveform in any case.
     sentWaveforms.with([&](auto& sent) { sent[at.controller][at.port] = taken ? wanted : std::nullopt; });
     return taken;
   });
@@ -167,6 +174,7 @@ HeadTrims HEAD_Trims(int column, int row) {
 }
 
 bool HEAD_ApplyHeaterSetpoints(bool on) {
+  // The countdown of an earlier job would switch the heaters off in the middle of this one.
   if (on) HeadHeaterCountdown = 0;
   HeadLink* const link = ActiveHeadLink;
   return link && ForEachHead([&](int column, int row, HeadPort at) {
@@ -179,6 +187,7 @@ bool HEAD_ApplyHeaterSetpoints(bool on) {
 }
 
 bool HEAD_AreWarm() {
+  // In 1/100 °C, as both temperatures are.
   constexpr std::int32_t tolerance = 200;
   return ForEachHead([](int column, int row, HeadPort) {
     return HeadLinkTemperature[column][row] >= HeadSetPoint[column][row] - tolerance;
@@ -189,13 +198,17 @@ bool HEAD_AreWarm() {
 
 bool HEAD_StartJob(const HeadJob& job) {
   std::array<ControllerJob, headControllerLimit> jobs;
-  jobs.fill({job.mode, job.dotSize, job.bidirectionalAlignment, {}});
-  const bool ownReverse = Parm("HeadsAlignment.EnableReverseAlignment").IsOn();
+  jobs.fill({.mode = job.mode,
+             .dotSize = job.dotSize,
+             .bidirectionalAlignment = job.bidirectionalAlignment,
+             .ports = {}});
+  // Without alignments for passes in reverse, the heads use those for passes forward in both directions.
+  const bool hasReverseAlignment = Parm("HeadsAlignment.EnableReverseAlignment").IsOn();
   ForEachActiveHead([&](int column, int row, HeadPort at) {
     ControllerJob::Port& port = jobs[at.controller].ports[at.port];
     port.prints = (job.colours >> column & 1) != 0;
     port.forwardAlignment = Parm("HeadsAlignment.Color%dRow%d.ForwardAlignment", column, row).GetInt();
-    port.reverseAlignment = ownReverse
+    port.reverseAlignment = hasReverseAlignment
                                 ? Parm("HeadsAlignment.Color%dRow%d.ReverseAlignment", column, row).GetInt()
                                 : port.forwardAlignment;
   });
@@ -218,6 +231,7 @@ std::optional<std::array<double, inkChannelLimit>> HEAD_EndPass() {
   });
   if (!ended) return std::nullopt;
 
+  // The ink of a channel is what all its heads have used.
   std::array<double, inkChannelLimit> byChannel{};
   ForEachHead([&](int column, int, HeadPort at) {
     byChannel[column] += byPort[at.controller][at.port];
@@ -228,6 +242,7 @@ std::optional<std::array<double, inkChannelLimit>> HEAD_EndPass() {
 
 bool HEAD_StopPrinting() {
   constexpr int ticksPerMinute = 600, leastTicks = 10;
+  // The countdown counts in ticks of 100 ms. With a time-out of 0 min the heaters go off after a second.
   const int minutes = std::clamp(Parm("Settings.HeadsHeaterTimeout").GetInt(), 0, 24 * 60);
   HeadHeaterCountdown = std::max(minutes * ticksPerMinute, leastTicks);
   return ForEachController([](HeadLink& link, int controller) { return link.StopPrinting(controller); });

@@ -1,4 +1,5 @@
-// Starts the heads, watches them and switches them off. Only this thread writes HeadsInitState.
+// The thread that starts the heads, watches them and switches them off. Only this thread changes
+// HeadsInitState.
 
 #include <algorithm>
 #include <atomic>
@@ -19,8 +20,11 @@
 
 namespace {
 
-constexpr int statusPeriod = 250, restartPause = 3000, longestBoot = 30'000;  // ms
+// In ms: the time between two readings of the heads, how long a restart leaves the heads off, and how long
+// the heads may take until all of them answer.
+constexpr int statusPeriod = 250, restartPause = 3000, longestBoot = 30'000;
 
+/// Changes the state of the heads, and the text that the panel shows for it. Logs a state that is new.
 void Enter(HeadsStateCode state, const char* text = "") {
   HeadsStatusText.set(text);
   if (HeadsInitState.exchange(state) != state) {
@@ -28,10 +32,11 @@ void Enter(HeadsStateCode state, const char* text = "") {
   }
 }
 
-/// Of every controller, as read at one time.
+/// What all controllers in use report at one time.
 class Readings {
  public:
-  /// Asks those in use; all others read as not connected.
+  /// Asks the controllers in use. The heads of a controller that does not answer get the error
+  /// `connectionLost`. Those of controllers that are not in use count as not connected.
   Readings() {
     ForEachController([this](HeadLink& link, int controller) {
       const std::optional<ControllerStatus> status = link.ReadStatus(controller);
@@ -45,17 +50,22 @@ class Readings {
     });
   }
 
+  /// Returns what was read of the head at this port.
   [[nodiscard]] const HeadStatus& Of(HeadPort at) const { return controllers_[at.controller].ports[at.port]; }
+  /// Returns true while a controller installs its own firmware.
   [[nodiscard]] bool Updating() const {
     return std::ranges::any_of(controllers_, &ControllerStatus::updating);
   }
+  /// Returns true when every placed head answers, even if it reports an error.
   [[nodiscard]] bool AllFound() const {
     return ForEachHead([this](int, int, HeadPort at) { return Of(at).state >= HeadPortCode::ready; });
   }
+  /// Returns true when no placed head reports an error.
   [[nodiscard]] bool AllSound() const {
     return ForEachHead([this](int, int, HeadPort at) { return Of(at).errors == 0; });
   }
 
+  /// Returns the serial numbers of all placed heads, for the record of the machine's heads.
   [[nodiscard]] std::vector<FoundHead> Found() const {
     std::vector<FoundHead> found;
     ForEachHead([&](int column, int row, HeadPort at) {
@@ -65,6 +75,7 @@ class Readings {
     return found;
   }
 
+  /// Writes what was read into the words of model/words/head_state.h, where pages and jobs read it.
   void Publish() const {
     for (int controller = 0; controller < headControllerLimit; ++controller) {
       for (int port = 0; port < headPortLimit; ++port) {
@@ -82,29 +93,35 @@ class Readings {
       HeadCompatibility[column][row] = Of(at).compatibility;
       return true;
     });
+    // There is room for the readings of one controller only.
     std::ranges::copy(controllers_[first_.value_or(0)].diagnostics, HeadDiagnosticValues.begin());
     HeadTemperaturesValid = first_.has_value() && AllFound();
   }
 
  private:
+  /// The error "Connection lost!" of a head, as a bit of HeadErrorBits.
   static constexpr std::uint32_t connectionLost = 1U << 31;
 
   std::array<ControllerStatus, headControllerLimit> controllers_;
-  std::optional<int> first_;  ///< in use
+  std::optional<int> first_;  ///< the first controller in use
 };
 
-/// Waveforms, voltages and trims. A missing waveform is logged and no failure: its channel is not in use.
+/// Sends all heads their waveforms, voltages and trims, tells the controllers the active rows, and switches
+/// their idle mode on. Returns false when any of that has failed, except for the waveforms: the heads also
+/// start without a waveform that is missing or refused.
 bool Configure() {
   HEAD_DownloadWaveforms(true);
   return ForEachHead([](int column, int row, HeadPort) {
            const auto volts = static_cast<float>(Parm("Color%dRow%dVoltageOffset", column, row).GetDouble());
            return HEAD_SetHeadVoltage(column, row, volts) &&
+                  // Heads that several colours share have no trims.
                   (ModelIs(models::withSharedHeads) ||
                    HEAD_SetHeadTrims(column, row, HEAD_Trims(column, row)));
          }) &&
          HEAD_UpdateBanks() && HEAD_SetIdleMode(true);
 }
 
+/// Ends the connection to the heads, and publishes that there is none.
 void Disconnect() {
   if (HeadLink* const link = ActiveHeadLink.exchange(nullptr)) link->Disconnect();
   ForgetSentWaveforms();
@@ -117,15 +134,19 @@ void SwitchOff() {
   Enter(HeadsStateCode::off, "<Heads switched off!>");
 }
 
+/// The heads' thread. It carries out the requests of HEAD_Control, and reads the heads every 250 ms in
+/// between.
 class HeadsThread {
  public:
   ~HeadsThread() { End(); }
 
+  /// Leaves a request to the thread. The request replaces one that the thread has not begun with.
   void Ask(HeadRequest request) {
     request_ = request;
     wake_.set();
   }
 
+  /// Has the thread switch the heads off, and waits until it has ended.
   void End() {
     ending_ = true;
     wake_.set();
@@ -138,13 +159,14 @@ class HeadsThread {
       const int request = request_.exchange(noRequest);
       if (request == headsOff || request == headsRestart) SwitchOff();
       if (request == headsStart) Start();
+      // The heads start again only if their boards have power.
       if (request == headsRestart && Pause(restartPause) && Parm("Status.BoardsPower").IsOn()) Start();
       while (Pause(statusPeriod)) Watch();
     }
     SwitchOff();
   }
 
-  /// False as soon as there is something else to do.
+  /// Waits for `ms`. Returns false as soon as there is another request, or the thread has to end.
   bool Pause(int ms) {
     const std::int64_t end = plat::ticks_ms() + ms;
     while (request_ == noRequest && !ending_) {
@@ -155,15 +177,18 @@ class HeadsThread {
     return false;
   }
 
+  /// Connects the heads and sets them up. Returns early when another request comes meanwhile.
   void Start() {
     Disconnect();
     Enter(HeadsStateCode::initializing, "<Heads initialization...>");
-    HeadsLayoutChanged = false;
+    HeadsLayoutChanged = false;  // this start uses the present layout
+    // The records of the heads' temperatures have a column for each colour, also where colours share a head.
     HeadTempColumns = HeadColumnCount() * HeadDpiFactor();
     UsePlacedPorts();
+    // The program can drive only simulated heads. On a real machine jobs can run without heads ("-no_heads").
     if (!SimulatorMode) return HeadSimulation ? Enter(HeadsStateCode::simulation) : Fail();
 
-    Plotter.headsPower = 1;
+    Plotter.headsPower = 1;  // the output "Heads power" follows this word
     ActiveHeadLink = &simulated_;
     const auto connect = [](HeadLink& link, int controller) {
       return link.Connect(controller, HeadPortsUsed[controller]);
@@ -172,20 +197,23 @@ class HeadsThread {
 
     const std::optional<Readings> readings = AwaitHeads();
     if (!readings) return;
+    // Heads that were not found are entered too, without a serial number.
     EnterHeads(readings->Found());
     if (!readings->AllFound() || !Configure()) return Fail();
-    Parm("Status.HeadsPower").SetInt(1);
+    Parm("Status.HeadsPower").SetInt(1);  // shown by the button "Heads Power"
     Enter(HeadsStateCode::ready);
   }
 
   static void Fail() { Enter(HeadsStateCode::failed, "<Heads initialization failed!>"); }
 
-  /// Until all are found or the time is over. None when another request came first.
+  /// Waits until all heads answer or `longestBoot` is over, and returns the last readings. Returns nothing
+  /// when another request has come first.
   std::optional<Readings> AwaitHeads() {
     for (int waited = 0; Pause(statusPeriod);) {
       const Readings readings;
       readings.Publish();
       HeadsBootLongWait = readings.Updating();
+      // While a controller installs its firmware, the time limit does not run.
       if (readings.Updating()) continue;
       waited += statusPeriod;
       if (readings.AllFound() || waited >= longestBoot) return readings;
@@ -194,6 +222,7 @@ class HeadsThread {
     return std::nullopt;
   }
 
+  /// Reads the heads. When one of them reports an error, heads that were ready count as failed.
   static void Watch() {
     if (!ActiveHeadLink) return;
     const Readings readings;
@@ -210,6 +239,7 @@ class HeadsThread {
   plat::Thread thread_{"Heads", plat::Priority::normal, [this] { Run(); }};
 };
 
+/// Returns the heads' thread, which the first call starts.
 HeadsThread& TheThread() {
   static HeadsThread thread;
   return thread;

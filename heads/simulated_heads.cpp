@@ -11,12 +11,15 @@ namespace {
 using Controller = SimulatedHeads::Controller;
 using Head = SimulatedHeads::Head;
 
-constexpr std::int64_t bootTime = 1000, spittingTime = 200;   // ms
-constexpr double roomTemperature = 23;                        // °C
-constexpr double warmingRate = 2;                             // °C/s
-constexpr double inkPerArea = 4e-6;                           // ml/mm², for each step of the dot size
-constexpr double bytesPerArea = 600 / 25.4 * 600 / 25.4 / 4;  // of 1 mm² at two bits a dot
+constexpr std::int64_t bootTime = 1000, spittingTime = 200;  // ms
+constexpr double roomTemperature = 23;                       // °C
+constexpr double warmingRate = 2;                            // °C/s, also when a head cools down
+constexpr double inkPerArea = 4e-6;                          // ml/mm², for each step of the dot size
+/// The print data of 1 mm², in bytes: 600 dots per inch each way, and two bits for each dot.
+constexpr double bytesPerArea = 600 / 25.4 * 600 / 25.4 / 4;
 
+/// Brings the temperatures of a controller's heads up to the present. Each head nears its set point while its
+/// heater is on, and else the temperature of the room.
 void Warm(Controller& controller) {
   const std::int64_t now = plat::ticks_ms();
   const double step =
@@ -29,6 +32,8 @@ void Warm(Controller& controller) {
   }
 }
 
+/// Returns the state of a head whose controller is connected. At first the controller finds no board for the
+/// head, then a board without a head, and at last the head.
 HeadPortCode StateOf(const Controller& controller, const Head& head) {
   const std::int64_t age = plat::ticks_ms() - *controller.connectedAt;
   if (age < bootTime / 2) return HeadPortCode::noBoard;
@@ -37,11 +42,12 @@ HeadPortCode StateOf(const Controller& controller, const Head& head) {
   return head.warnings != 0 ? HeadPortCode::warning : HeadPortCode::ready;
 }
 
+/// Returns the position of the carriage, as the controller counts it.
 std::int32_t EncoderOf(const Controller& controller) {
   return Plotter.XEncoderPosition + controller.encoderOffset;
 }
 
-/// MB/s for each head, since the job's start.
+/// Returns how fast each head has got its print data since the job's start, in MB/s.
 std::int8_t SpeedOf(const Controller& controller) {
   if (!controller.job) return 0;
   const auto milliseconds = std::max<std::int64_t>(plat::ticks_ms() - controller.jobStartedAt, 1);
@@ -49,6 +55,8 @@ std::int8_t SpeedOf(const Controller& controller) {
       std::min(controller.sentArea * bytesPerArea / 1000 / static_cast<double>(milliseconds), 127.0));
 }
 
+/// Returns what the controller reports of a head. Some values are known only once the controller has found
+/// the board or the head.
 HeadStatus StatusOf(const Controller& controller, const Head& head) {
   HeadStatus status{.state = StateOf(controller, head)};
   if (status.state >= HeadPortCode::noHead)
@@ -86,6 +94,7 @@ bool SimulatedHeads::OnHead(HeadPort head, Action action) {
 }
 
 SimulatedHeads::SimulatedHeads() {
+  // The last four digits of a serial number are the numbers of controller and port, from 1.
   constexpr std::int32_t batch = 2601'0000;
   for (int controller = 0; controller < headControllerLimit; ++controller) {
     for (int port = 0; port < headPortLimit; ++port) {
@@ -140,6 +149,8 @@ std::optional<ControllerStatus> SimulatedHeads::ReadStatus(int controller) {
   std::optional<ControllerStatus> status;
   OnController(controller, [&](const Controller& its) {
     status.emplace().spitting = plat::ticks_ms() < its.spitsUntil;
+    // Real controllers report different readings, depending on the value. These always tell the carriage's
+    // position.
     if (its.diagnosticValue != 0) status->diagnostics.fill(EncoderOf(its));
     for (int port = 0; port < headPortLimit; ++port) {
       if (its.ports >> port & 1) status->ports[port] = StatusOf(its, its.heads[port]);

@@ -8,48 +8,56 @@
 #include "heads/head_link.h"
 #include "platform/threads/shared.h"
 
-/// Eight head controllers with a head on every port, for a machine that has none. They follow `plat::ticks`,
-/// and keep what they were sent.
+/// Stands in for eight head controllers with a head on every port, on a machine that has none. The
+/// controllers take the time that real ones would need to start, to warm the heads and to spit. That time
+/// runs on `plat::ticks`, the clock that tests can move. All that the controllers were sent is kept, so that
+/// tests can look at it.
 class SimulatedHeads final : public HeadLink {
  public:
+  /// A head, with what it was sent last.
   struct Head {
-    std::int32_t serial = 0;
+    std::int32_t serial = 0;  ///< 0: the port has no head
     std::uint32_t errors = 0, warnings = 0;
-    double temperature = 23;  ///< °C
-    std::int32_t setPoint = 0;
-    float voltage = 0;
+    double temperature = 23;    ///< °C
+    std::int32_t setPoint = 0;  ///< in 1/100 °C; 0: the heater is off
+    float voltage = 0;          ///< what is added to the head's own voltage, in V
     HeadTrims trims{};
     std::optional<Waveform> waveform;
     int colour = 0, pulses = 0;
   };
 
+  /// A controller, with what it was sent last. Times are in ms, on plat::ticks_ms().
   struct Controller {
-    std::optional<std::int64_t> connectedAt;  ///< ms
+    std::optional<std::int64_t> connectedAt;  ///< nothing while it is not connected
+    /// `ports` has a bit for each port with a head, and `banks` for each port whose head is in an active row.
     std::uint8_t ports = 0, banks = 0;
     bool headsPower = true, idle = false;
     int auxOutput = 0, auxValue = 0;
+    /// `encoderOffset` is what ResetEncoder has added to the position of the carriage.
     std::int32_t diagnosticValue = 0, encoderOffset = 0;
 
-    Spitting spitting;  ///< the last that was started
-    int spittings = 0;
-    std::int64_t spitsUntil = 0;  ///< ms
+    Spitting spitting;            ///< the last one that was started
+    int spittings = 0;            ///< how many were started
+    std::int64_t spitsUntil = 0;  ///< when the last spitting ends
 
     std::optional<ControllerJob> job;
-    std::int64_t jobStartedAt = 0;  ///< ms
-    std::deque<SwatheSize> swathes;
-    double sentArea = 0;  ///< mm², for each head
-    int passes = 0;
+    std::int64_t jobStartedAt = 0;
+    std::deque<SwatheSize> swathes;  ///< sent, but not printed yet
+    double sentArea = 0;             ///< what each head was sent to print since the job's start, in mm²
+    int passes = 0;                  ///< how many swathes the job has printed
 
-    std::int64_t warmedUntil = 0;  ///< ms
+    std::int64_t warmedUntil = 0;  ///< up to this time the temperatures of the heads are worked out
     std::array<Head, headPortLimit> heads;
   };
 
   SimulatedHeads();
 
+  // For tests: these look at the controllers, and change their heads.
   [[nodiscard]] Controller ControllerAt(int controller) const;
   [[nodiscard]] Head HeadAt(HeadPort head) const;
+  /// Has the head report these errors and warnings, which have a bit for each kind.
   void SetFaults(HeadPort head, std::uint32_t errors, std::uint32_t warnings = 0);
-  /// Serial number 0 leaves the port empty.
+  /// Replaces the head at a port by a new one. With the serial number 0 the port is left empty.
   void ExchangeHead(HeadPort head, std::int32_t serial);
 
   bool Connect(int controller, std::uint8_t ports) override;
@@ -76,15 +84,17 @@ class SimulatedHeads final : public HeadLink {
   bool StopPrinting(int controller) override;
 
  private:
-  /// Runs `action` on that controller, brought up to the present. False when it is not connected.
+  /// Brings the temperatures of a controller's heads up to the present, and runs `action` on the controller.
+  /// When the controller is not connected, the function only returns false.
   template <class Action>
   bool OnController(int controller, Action action);
-  /// The same for a head, which must be ready.
+  /// Runs `action` on a head. When the head has not started yet or its controller is not connected, the
+  /// function only returns false.
   template <class Action>
   bool OnHead(HeadPort head, Action action);
 
   plat::Guarded<std::array<Controller, headControllerLimit>> controllers_;
 };
 
-/// Those of this program, which it uses when it is started with "-simulator".
+/// Returns the simulated heads of this program. The program uses them when it was started with "-simulator".
 [[nodiscard]] SimulatedHeads& TheSimulatedHeads();

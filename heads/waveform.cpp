@@ -9,7 +9,8 @@
 
 namespace {
 
-/// Stored files depend on every byte of it.
+/// The bytes that a waveform's own bytes are combined with. None of them may ever change, because the
+/// waveforms that are already stored could then no longer be read.
 constexpr Waveform scramble = [] {
   Waveform table{};
   for (std::size_t i = 0; i < table.size(); ++i) table[i] = static_cast<std::uint8_t>(0x5A + 167 * i);
@@ -28,7 +29,7 @@ bool IsWaveformName(std::string_view name) {
 }
 
 std::optional<Waveform> ReadWaveform(std::string_view path) {
-  constexpr std::uint64_t longestFile = 1 << 16;
+  constexpr std::uint64_t longestFile = 1 << 16;  // in bytes. A longer file is no waveform.
   Waveform waveform;
   const std::optional<std::string> content = plat::read_file(path, longestFile);
   if (!content || content->size() < waveform.size()) return std::nullopt;

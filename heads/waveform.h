@@ -7,15 +7,20 @@
 
 #include "model/inks.h"
 
-/// The pulses that drive a head for one ink, in tenths of a unit. Its file holds the same bytes, scrambled.
+/// The pulses that drive a head for one ink. Each of the 224 values counts in tenths, so 15 stands for
+/// the 1.5 that the waveform editor shows. A waveform's file holds the same bytes, but scrambled.
 using Waveform = std::array<std::uint8_t, 224>;
 
-/// Scrambles too. Source and destination may be the same.
+/// Turns the bytes of a waveform's file into the waveform, or a waveform into the bytes for its file: both
+/// take the same operation. `source` and `destination` may be the same object.
 void HEAD_DescrambleWaveform(const Waveform& source, Waveform& destination);
 
-/// A plain file name without a drive, of at most 63 bytes.
+/// Returns true when a waveform can have this name: that of a plain file, without a folder or drive, and of
+/// at most 63 bytes.
 [[nodiscard]] bool IsWaveformName(std::string_view name);
-/// Descrambled. None when the file is missing or too short.
+/// Reads a waveform from its file, and descrambles it. Returns nothing when the file is missing or too short.
 [[nodiscard]] std::optional<Waveform> ReadWaveform(std::string_view path);
-/// Reads the installed waveform of that name, else the one under test. None for a bad name.
+/// Reads the installed waveform of this name. When none is installed, reads the one that was saved under this
+/// name for trial, as the waveform editor does. Returns nothing when there is neither, or when no waveform
+/// can have this name.
 [[nodiscard]] std::optional<Waveform> FindWaveform(std::string_view name);

@@ -9,11 +9,15 @@
 
 namespace {
 
-constexpr int firstDevice = 2, lastDevice = 7, moduleCount = 8, chainCount = 7;
-constexpr ACC_FIELD programVersion = ACC_FIELD::Byte(7);  // behind the chains
-constexpr ACC_FIELD teach = ACC_FIELD::Bit(0);
-constexpr unsigned chainOnline = 1;
+constexpr DeviceObject deviceName{0x1008, 0, 20}, softwareVersion{0x100A, 0, 16};
 
+constexpr int firstDevice = 2, lastDevice = 7, moduleCount = 8, chainCount = 7;
+/// The version of the controller's program. In the image of the chains it follows their seven status bytes.
+constexpr ACC_FIELD programVersion = ACC_FIELD::Byte(7);
+constexpr ACC_FIELD teach = ACC_FIELD::Bit(0);
+constexpr unsigned chainOnline = 1;  // the bit of a chain's status byte that is set while the chain works
+
+/// A bit of the safety bus's process data, and its name for BindAxisInput or BindAxisOutput.
 struct NamedBit {
   std::string_view name;
   int bit;
@@ -25,13 +29,14 @@ constexpr NamedBit lineBits[] = {
 };
 constexpr NamedBit commandBits[] = {{"Machine is Wide", 1}, {"Media feeding", 2}};
 
+/// Returns the bit of that name, or nothing when the table lacks the name. Letter case does not count.
 [[nodiscard]] std::optional<int> FindBit(std::span<const NamedBit> bits, std::string_view name) {
   const auto found = std::ranges::find_if(
       bits, [&](const NamedBit& row) { return plat::equal_ignoring_case(row.name, name); });
   return found != bits.end() ? std::optional(found->bit) : std::nullopt;
 }
 
-// The texts of a status byte's bits, from bit 0 on.
+/// The texts of a status byte's bits, from bit 0 on.
 using BitTexts = std::array<std::string_view, 8>;
 constexpr BitTexts deviceBitNames = {"EMCY",    "Switch1", "Switch2", "Switch3",
                                      "Switch4", "Ready",   "Fault",   "Connected"};
@@ -50,6 +55,7 @@ constexpr BitTexts chainFaults = {
     "  > Node 6 not found",
 };
 
+/// Appends the title, and after it the text of each bit that is set in `status`.
 void AddFailure(std::vector<std::string>& lines, std::string title, std::int64_t status,
                 const BitTexts& texts) {
   lines.push_back(std::move(title));
@@ -58,6 +64,7 @@ void AddFailure(std::vector<std::string>& lines, std::string title, std::int64_t
   }
 }
 
+// The named process data, in sections as the monitors show them.
 constexpr io::Row inputRows[] = {
     io::Title("Inputs"), io::Received(1), io::Run(32, io::Bit("D.IN:{}")),     io::Title("Inputs"),
     io::Received(1),     io::Skip(32),    io::Run(32, io::Bit("D.IN:{}"), 33),
@@ -91,6 +98,8 @@ FLEXI::FLEXI(std::string_view name, int id, std::string_view address)
     : FieldDriver(name, id, address, ACC_DEV::nodeGuarding) {
   for (ACC_IMAGE* const image : {&inputs_, &line_, &modules_, &chains_}) device->AddRxPDO(image);
   device->AddTxPDO(&outputs_);
+  // The controller takes the commands to the safety bus from its fourth object. The second and third carry
+  // nothing.
   device->AddTxPDO();
   device->AddTxPDO();
   device->AddTxPDO(&lineCommands_);
@@ -104,6 +113,7 @@ FLEXI::FLEXI(std::string_view name, int id, std::string_view address)
 }
 
 void FLEXI::DescribeDevices(int first, int last) {
+  // Each device has one status byte, so the bytes of the devices before `first` are skipped.
   DescribeIo(std::array{io::Title("Devices"), io::Received(2), io::Skip(8 * (first - firstDevice))});
   for (int number = first; number <= last; ++number) {
     for (const std::string_view bit : deviceBitNames) AddIoTable({{1, fmt::format("Dev{} {}", number, bit)}});
@@ -112,8 +122,8 @@ void FLEXI::DescribeDevices(int first, int last) {
 
 int FLEXI::InitDevice() {
   constexpr std::size_t longestName = 19;
-  const std::string name = ReadText({0x1008, 0, 20}).value_or("");
-  const std::string software = ReadText({0x100A, 0, 16}).value_or("");
+  const std::string name = ReadText(deviceName).value_or("");
+  const std::string software = ReadText(softwareVersion).value_or("");
   version.set(fmt::format("{} {}", plat::cut(name, longestName), software));
   return initReady;
 }
@@ -126,6 +136,8 @@ void FLEXI::BindAxisInput(int /*axis*/, std::string_view name, TWFflag& variable
 }
 
 bool FLEXI::BindStatusByte(std::string_view name, TWFflag& variable) {
+  // Looks for `name` among the numbered names of one kind, such as "Dev2" to "Dev7". Their status bytes lie
+  // one behind the other, from the beginning of `image` on.
   const auto bindAmong = [&](std::string_view kind, int first, int last, const ACC_IMAGE& image) {
     for (int number = first; number <= last; ++number) {
       if (!plat::equal_ignoring_case(name, fmt::format("{}{}", kind, number))) continue;
@@ -161,7 +173,7 @@ bool FLEXI::SetConfig(std::string_view name, TWFvalues values) {
 }
 
 void FLEXI::Teach() {
-  constexpr int pulseMs = 500;
+  constexpr int pulseMs = 500;  // the cycle sends the process data meanwhile
   lineCommands_.Set(teach, true);
   plat::sleep_ms(pulseMs);
   lineCommands_.Set(teach, false);
@@ -177,11 +189,15 @@ bool FLEXI::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answe
       {"Version", [](FLEXI& self) { return self.chains_.Get(programVersion); }},
       {"Status", Member<&FLEXI::TellStatus>},
   };
+  // A question that the table lacks counts as answered, with an empty answer. So the answer must not keep the
+  // values of an earlier question.
   answer.Clear();
   return Answer(keys, name, arguments, answer).value_or(true);
 }
 
 bool FLEXI::TellStatus(TWFanswer& answer) const {
+  // Before the first cycle nothing is known, so the answer is 0 without any text. All status bytes are 0
+  // until then, and would give the texts of failed chains.
   if (!hasCycled_) return answer.Set({false});
   std::vector<std::string> failures;
   for (int i = 0; i < moduleCount; ++i) {
@@ -194,6 +210,7 @@ bool FLEXI::TellStatus(TWFanswer& answer) const {
     AddFailure(failures, fmt::format("FlexiLoop {} chain failure", i + 1), status, chainFaults);
   }
 
+  // An input that is off is no failure, so its message does not change the first value.
   answer.Set({failures.empty()});
   for (const std::string& line : failures) answer.Add(line);
   const auto messages = inputMessages_.get();

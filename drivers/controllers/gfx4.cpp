@@ -4,8 +4,10 @@
 
 namespace {
 
+/// The level of a zone's first alarm, in what the controller gets.
 constexpr ACC_FIELD firstAlarm = ACC_FIELD::Word(3);
 
+// The process data of one zone: what the controller gets, and what it sends.
 constexpr io::Row commandRows[] = {
     io::Unsigned(16, "SetPoint"),
     io::Skip(16),
@@ -37,13 +39,16 @@ constexpr io::Row stateRows[] = {
 };
 
 constexpr DeviceObject softwareVersion{0x100A, 0, 4};
+/// Returns the object that holds the level of a zone's second alarm.
 constexpr auto secondAlarm = [](int zone) { return DeviceObject{0x751A, zone, 2}; };
 
+/// The objects in which the controller notes the name of its dictionary, two characters in each.
 constexpr DeviceObject nameObjects[] = {
     {0x2371, 1, 2}, {0x2372, 1, 2}, {0x2371, 2, 2}, {0x2372, 2, 2},
     {0x2371, 3, 2}, {0x2372, 3, 2}, {0x2371, 4, 2}, {0x2372, 4, 2},
 };
-constexpr DriveDictionary::Kind dictionaryKind{"GFX4", nameObjects, 16};
+constexpr DriveDictionary::Kind dictionaryKind{
+    .device = "GFX4", .nameObjects = nameObjects, .nameLength = 16};
 
 }  // namespace
 
@@ -72,6 +77,7 @@ int GFX4::InitDevice() {
   version.set("GFX4 V" + ReadText(softwareVersion).value_or(""));
   for (int zone = 1; zone <= zoneCount; ++zone) {
     const int level = zones_[zone - 1].secondAlarm;
+    // Only a level that has been set and that the zone does not have yet is written.
     if (ReadNumber(secondAlarm(zone)) != level && level != 0) Write(secondAlarm(zone), level);
   }
   return dictionary_.IsOutdated() ? dictionary_.Download() : initReady;
@@ -93,5 +99,6 @@ void GFX4::SetFirstAlarm(int zone, std::uint16_t level) {
 void GFX4::SetSecondAlarm(int zone, std::uint16_t level) {
   if (!HasPlaceFor("zone", zone, zoneCount)) return;
   const bool hasChanged = zones_[zone - 1].secondAlarm.exchange(level) != level;
+  // A controller that is not connected gets the level from InitDevice, when it connects.
   if (hasChanged && device->connected) Write(secondAlarm(zone), level);
 }

@@ -8,11 +8,14 @@
 #include "drivers/drives/drive_dictionary.h"
 #include "drivers/field_driver.h"
 
-/// The four-zone power controller of the ink heaters. Its only channels are each zone's temperature and set
-/// point, and each zone counts as a module: `BindAnalogIn(zone, 0, variable)`.
+/// The driver of a controller that heats the ink in four of the carriage's tanks, each with a heating zone of
+/// its own. A zone has two analog channels: its temperature as an input and its set point as an output, both
+/// in tenths of a degree Celsius. Each zone counts as a module, from 1, and its channels have the number 0:
+/// `BindAnalogIn(zone, 0, variable)`.
 ///
-/// The keys "Alarm_1" and "Alarm_2" of SetConfig take a zone and a level. While the controller is connected,
-/// SetConfig writes a new "Alarm_2" into it, and waits for that.
+/// SetConfig has the keys "ConfigFile", the path of the controller's dictionary, and "Alarm_1" and "Alarm_2".
+/// The last two take a zone and the level at which the zone's first or second alarm is raised. A new
+/// "Alarm_2" is written into the controller at once when that is connected, and the caller waits meanwhile.
 class GFX4 : public FieldDriver {
  public:
   static constexpr int zoneCount = 4;
@@ -22,17 +25,24 @@ class GFX4 : public FieldDriver {
 
   bool SetConfig(std::string_view name, TWFvalues values) override;
   using TWFdrv::BindAxisInput;
+  /// Ignores every name with a line in the log, because the controller has no axis.
   void BindAxisInput(int /*axis*/, std::string_view name, TWFflag&) override { IgnoreBinding(name); }
   int InitDevice() override;
 
  private:
   struct Zone {
-    ACC_IMAGE state, commands;
-    plat::Shared<std::uint16_t> secondAlarm = 0;  ///< 0: the controller keeps its own at the connect
+    ACC_IMAGE state, commands;  ///< what the controller sends and what it gets
+    /// The level of the second alarm. While this is 0, the controller keeps its own level when it connects.
+    plat::Shared<std::uint16_t> secondAlarm = 0;
   };
 
+  /// Returns the names of the controller's parameters, which are objects of the device (gfx4_objects.cpp).
   [[nodiscard]] static std::span<const TWFsdoName> ObjectNames();
+  // Zones count from 1.
+  /// Changes the level in the process data, so the controller gets it with the next cycle.
   void SetFirstAlarm(int zone, std::uint16_t level);
+  /// Notes the level for the next connect. Also writes a new level into the controller when that is
+  /// connected.
   void SetSecondAlarm(int zone, std::uint16_t level);
 
   std::array<Zone, zoneCount> zones_;

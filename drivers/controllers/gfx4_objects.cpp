@@ -1,4 +1,5 @@
-// The names of a GFX4's parameters, for dumps and for the error of a dictionary that it refuses.
+// The names of the GFX4's parameters. They stand in the dumps of the controller's parameters, and in the
+// error that is raised when the controller refuses a parameter of its dictionary.
 
 #include <deque>
 #include <string>
@@ -8,11 +9,12 @@
 
 namespace {
 
-/// Has one sub-index for each zone, whose name ends in the zone's number.
+/// A parameter that each zone has for itself. It is one object, with a sub-index for each zone. The full name
+/// is the name here with the zone's number behind it.
 struct Parameter {
   int index;
   const char* name;
-  const char* nameInFirstZone = name;
+  const char* nameInFirstZone = name;  ///< some names are spelt in another way in zone 1
 };
 
 constexpr Parameter parameters[] = {
@@ -227,6 +229,8 @@ constexpr Parameter parameters[] = {
     {0x5023, "Step 35 mV at TAMB 50°C for TYP=TC custom"},
 };
 
+/// The full names of all parameters in all zones. The rows point into `texts`, which is a deque because its
+/// texts stay where they are when more are added.
 struct Names {
   Names() {
     for (const Parameter& parameter : parameters) {

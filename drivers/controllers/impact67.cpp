@@ -7,6 +7,8 @@
 namespace {
 
 constexpr int channelCount = 16;
+constexpr DeviceObject deviceName{0x1008, 0, 15}, softwareVersion{0x100A, 0, 4};
+/// The module's status. The whole byte is 0 while the module is well.
 constexpr ACC_FIELD moduleStatus = ACC_FIELD::Byte(0), supplyIsLow = ACC_FIELD::Bit(2);
 
 constexpr io::Row ioRows[] = {
@@ -14,7 +16,7 @@ constexpr io::Row ioRows[] = {
     io::Title("Outputs"), io::Sent(1),     io::Run(channelCount, io::Bit("D.OUT:{}")),
 };
 
-constexpr int lowSupply = 0x3320;
+constexpr int lowSupply = 0x3320;  // the code of the emergency "Actuator power supply too low"
 constexpr unsigned errorFlags = errorHexSubCodes | errorContinueButton;
 constexpr TWFerrorRow errorRows[] = {
     {0x1000, "$u|Generic error", errorFlags},
@@ -24,11 +26,13 @@ constexpr TWFerrorRow errorRows[] = {
     {lowSupply, "$u|Actuator power supply too low", errorFlags},
 };
 
+/// Answers with the text of an emergency's code. Returns false when the code is 0.
 [[nodiscard]] bool TellText(TWFanswer& answer, int code) {
   answer.Set({TWFdrv_TableText(errorRows, code)});
   return code != 0;
 }
 
+/// Returns true for the modules that have no inputs.
 [[nodiscard]] bool HasOnlyOutputs(std::string_view deviceName) {
   return plat::equal_ignoring_case(deviceName, "IMPACT67 C DO16") ||
          plat::equal_ignoring_case(deviceName, "IMPACT67 C DO8");
@@ -53,17 +57,28 @@ IMPACT67::IMPACT67(std::string_view name, int id, std::string_view address)
 }
 
 int IMPACT67::InitDevice() {
-  const std::string name = ReadText({0x1008, 0, 15}).value_or("");
-  version.set(name + " V" + ReadText({0x100A, 0, 4}).value_or(""));
+  const std::string name = ReadText(deviceName).value_or("");
+  version.set(name + " V" + ReadText(softwareVersion).value_or(""));
+  // A module without inputs keeps its own settings for the process data.
   if (HasOnlyOutputs(name)) return initReady;
 
-  // The module sends its status in its sixth process-data object. That gets the default identifier of the
-  // second, so the driver receives it as its second.
+  // The module sends its status in its sixth process-data object. This object gets the identifier that the
+  // second object has by default, so the driver receives it as the second.
   using Row = ACC_DEV::PdoCommunication;
-  constexpr int onChange = 255;
+  constexpr int onChange = 255;  // the transmission type of an object that is sent when its data change
   const Row rows[] = {
-      {Row::nodeTransmits, 1, 0x180, onChange, inhibitTime_, 0},
-      {Row::nodeTransmits, 6, 0x280, onChange, inhibitTime_, 0},
+      {.kind = Row::nodeTransmits,
+       .number = 1,
+       .cobId = 0x180,
+       .transmissionType = onChange,
+       .inhibitTime = inhibitTime_,
+       .eventTime = 0},
+      {.kind = Row::nodeTransmits,
+       .number = 6,
+       .cobId = 0x280,
+       .transmissionType = onChange,
+       .inhibitTime = inhibitTime_,
+       .eventTime = 0},
   };
   return device->ConfigurePDOs(rows) ? initReady : initFailed;
 }
@@ -84,11 +99,14 @@ bool IMPACT67::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& an
 
 void IMPACT67::ReadProcessData() {
   const int code = device->emergency.get().code;
+  // The module has reported another emergency, or the end of the last one. So the last one may be raised
+  // again.
   if (code != raisedEmergency_) raisedEmergency_ = 0;
-  // A low supply counts only when it lasts, which Process sees to.
+  // A low supply is left to Process, because it only counts when it lasts.
   if (code == 0 || fault_ != 0 || code == lowSupply || TWFdrv_TableText(errorRows, code).empty()) return;
-  // Set anew in every cycle: Process takes the module for sound, and clears the error, until the status that
-  // goes with the emergency has arrived.
+  // The error is shown anew in every cycle, not only when the emergency is new. The module's status arrives
+  // later than the emergency. Until then the status still says that the module is well, so Process clears the
+  // error.
   shownError_ = fault_ = code;
   if (std::exchange(raisedEmergency_, code) != code) SetError(errorDriver, code);
 }
@@ -102,7 +120,7 @@ void IMPACT67::Process() {
     fault_ = 0;
     supplyTimer_.Reset();
   }
-  const bool isWell = !status_.IsSet(moduleStatus);
+  const bool isWell = !status_.IsSet(moduleStatus);  // no bit of the status is set
   if (isWell) shownError_ = shownWarning_ = 0;
   axes[0].ready = isWell;
 }

@@ -6,8 +6,12 @@
 #include "drivers/field_driver.h"
 #include "frameworklib/automation/control/timers.h"
 
-/// An I/O module with 16 digital inputs and 16 outputs. "Ready" of axis 0 is its health. It raises the
-/// module's emergencies, and an actuator supply that stays too low for 3 s.
+/// The driver of an I/O module with 16 digital inputs and 16 digital outputs. "Ready" of axis 0 tells whether
+/// the module is well. The driver raises an error when the module reports one of the known faults by an
+/// emergency message, and when the supply of the actuators at its outputs stays too low for 3 s.
+///
+/// SetConfig has the key "DI Inhibit Time": the shortest time between two messages of the module about its
+/// inputs, and between two about its status, in 100 µs. A module with inputs gets this time when it connects.
 class IMPACT67 : public FieldDriver {
  public:
   static std::shared_ptr<IMPACT67> Create(std::string_view name, int id, std::string_view address);
@@ -17,16 +21,23 @@ class IMPACT67 : public FieldDriver {
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
 
   int InitDevice() override;
+  /// Raises an error for a new emergency message.
   void ReadProcessData() override;
+  /// Watches the supply of the actuators, and updates "Ready".
   void Process() override;
 
  private:
   ACC_IMAGE inputs_, status_, outputs_;
-  std::uint16_t inhibitTime_ = 100;  ///< 100 µs
+  std::uint16_t inhibitTime_ = 100;  ///< in 100 µs
 
-  // Emergency codes; 0: none.
-  int fault_ = 0;            ///< keeps others from being raised while the supply is low
-  int raisedEmergency_ = 0;  ///< stays in the device until the module withdraws it
+  // The following are codes of emergency messages. 0 stands for none.
+  /// The present fault. While it is set, no other fault is raised. Process clears it in each cycle in which
+  /// the supply is not too low, and ReadProcessData sets it again while the emergency lasts.
+  int fault_ = 0;
+  /// The emergency that was raised last. The emergency stays in `device->emergency` until the module reports
+  /// another one or the end of this one, and the driver must not raise it again meanwhile.
+  int raisedEmergency_ = 0;
+  /// The error and the warning that GetInfo tells.
   plat::Shared<int> shownError_ = 0, shownWarning_ = 0;
-  IntervalTimer supplyTimer_;
+  IntervalTimer supplyTimer_;  ///< measures how long the supply has been too low
 };

@@ -25,6 +25,7 @@ constexpr TWFerrorRow errorRows[] = {
     {0xFF17, "$u|EEPROM read/write error", errorFlags},
 };
 
+// Objects of the sensor. The inhibit time and the transmit period count in 100 µs.
 constexpr DeviceObject deviceName{0x1008, 0, 17}, hardwareVersion{0x1009, 0, 4},
     softwareVersion{0x100A, 0, 4};
 constexpr DeviceObject emergencyInhibitTime{0x1015, 0, 2}, transmitPeriod{0x1800, 5, 2}, nodeId{0x5F0A, 1, 1};
@@ -50,17 +51,21 @@ MSA501::MSA501(std::string_view name, int id, std::string_view address)
 
 int MSA501::InitDevice() {
   if (!ReadText(deviceName).value_or("").starts_with("MSA501")) {
+    // Another device has this address, so the start ends here.
     TheBus.Disconnect();
     return initDeviceMismatch;
   }
   const std::string hardware = ReadText(hardwareVersion).value_or("");
   const std::string software = ReadText(softwareVersion).value_or("");
+  // The first character of the hardware version is left out, so "V001" becomes "001".
   version.set(fmt::format("MSA501-{} {}", hardware.empty() ? "" : hardware.substr(1), software));
 
   SendRefresh();
   const bool hasNewId = SendNodeId();
-  Write(emergencyInhibitTime, 1000);
+  constexpr int inhibitTime = 1000;  // 100 ms
+  Write(emergencyInhibitTime, inhibitTime);
   if (hasNewId) {
+    // The sensor stores the new number, and answers under it once the buses have connected again.
     Write(cia402::object::storeParameters, cia402::saveSignature);
     TheBus.Disconnect();
     return initRestartBus;
@@ -71,17 +76,20 @@ int MSA501::InitDevice() {
 
 void MSA501::SendRefresh() {
   sentRefresh_ = axes[0].encoderRefresh;
-  Write(transmitPeriod, std::int64_t{10} * sentRefresh_);
+  constexpr std::int64_t periodsPerMs = 10;
+  Write(transmitPeriod, periodsPerMs * sentRefresh_);
 }
 
 bool MSA501::SendNodeId() {
-  // Only once: a sensor that goes on answering under its old id would restart the buses for ever.
+  // The number is written only once. Otherwise a sensor that goes on answering under its old number would
+  // have the buses connect again for ever.
   const int id = std::exchange(newNodeId_, 0);
   return id != 0 && id != device->node && Write(nodeId, id);
 }
 
 void MSA501::ReadState() {
   const std::optional<std::int64_t> error = ReadNumber(errorAtStart);
+  // A state that cannot be read counts as an error too.
   beganWithError_ = error != 0;
   axes[0].ready = !beganWithError_;
   const auto offsetValue = static_cast<int>(ReadNumber(offset).value_or(0));
@@ -95,14 +103,15 @@ void MSA501::ReadState() {
 bool MSA501::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
       {"Node_ID", Member<&MSA501::newNodeId_>},
-      {"Bus_Terminator", [](MSA501&, bool) {}},  // the sensor is not told
+      {"Bus_Terminator", [](MSA501&, bool) {}},  // accepted, but the sensor is not told
       {"Value", Member<&MSA501::Preset>},
   };
   return ConfigureOrIgnore(keys, name, values);
 }
 
 void MSA501::Preset(std::int32_t value) {
-  // Without the value the sensor would take that of an earlier preset.
+  // When the value cannot be written, the sensor is not told to take it. It would take the value of an
+  // earlier preset.
   if (Write(presetValue, value)) Write(takePreset, 1);
 }
 
@@ -123,7 +132,7 @@ void MSA501::ReadProcessData() {
     SendRefresh();
     Log(logProgress, "encoder refresh changed to %d ms", sentRefresh_);
   }
-  if (device->rxChanged == 0) return;
+  if (device->rxChanged == 0) return;  // the sensor has sent nothing new
   axes[0].speed = static_cast<std::int32_t>(values_.Get(speed));
   axes[0].position = static_cast<std::int32_t>(values_.Get(position));
 }
@@ -137,6 +146,8 @@ void MSA501::WatchEmergency() {
     axes[0].ready = 1;
     return;
   }
+  // An emergency lasts for many cycles, but is raised only once: when the axis was ready until now, or when
+  // the sensor has begun with an error that is not raised yet.
   const bool wasReady = axes[0].ready.exchange(0) != 0;
   readyTimer_.Reset();
   if (!std::exchange(beganWithError_, false) && !wasReady) return;

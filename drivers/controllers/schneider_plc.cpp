@@ -16,7 +16,8 @@
 namespace {
 
 constexpr int port = 502;
-constexpr std::uint8_t unit = 255;
+constexpr std::uint8_t unit = 255;  // the number by which a Modbus request addresses the PLC itself
+/// The registers in which the PLC tells the state of its analog channels.
 constexpr int firstAlarmRegister = 12, alarmCount = 18;
 
 constexpr io::Row ioRows[] = {
@@ -42,7 +43,8 @@ constexpr io::Row ioRows[] = {
     io::Run(4, io::Unsigned(16, "A.OUT:6:{}")),
 };
 
-// The requests of the cycle, in the form that ACC_DEV_MODBUS asks for. The last number is the poll period.
+// How often the bus polls the inputs. The last number of each row is the time between two polls in ms. The
+// Modbus device ignores the three numbers before it, which are for CANopen nodes.
 using enum ACC_DEV::PdoCommunication::Kind;
 constexpr ACC_DEV::PdoCommunication polls[] = {
     {nodeTransmits, 1, 0x180, 255, 0, 500},
@@ -50,11 +52,13 @@ constexpr ACC_DEV::PdoCommunication polls[] = {
     {nodeTransmits, 3, 0x380, 255, 0, 800},
 };
 
+/// Returns a request for four registers, in the form that ACC_DEV_MODBUS wants for the mapping of an object.
 constexpr std::array<std::uint32_t, 8> Block(std::uint32_t transaction, MODBUS_FUNCTION function,
                                              std::uint32_t firstRegister) {
   constexpr std::uint32_t registers = 4;
   return {transaction << 16 | unit << 8 | function, firstRegister << 16 | registers};
 }
+/// The registers that the bus writes for each output object, and reads for each input object.
 constexpr ACC_DEV::PdoMapping blocks[] = {
     {nodeReceives, 1, Block(0xF100, modbusWrite, 100)}, {nodeReceives, 2, Block(0xF200, modbusWrite, 104)},
     {nodeReceives, 3, Block(0xF300, modbusWrite, 108)}, {nodeTransmits, 1, Block(0xE100, modbusRead, 0)},
@@ -67,7 +71,7 @@ constexpr TWFerrorRow errorRows[] = {
     {5, "$u|ModBus timeout", errorNeedsRestart},
     {6, "$u|digital/analog out sending Error", errorNeedsRestart},
 };
-/// With the PLC's number as their sub-code.
+/// Errors of the bus and their texts for this PLC, whose number is the errors' sub-code.
 constexpr std::pair<ACC_ERRORCODE, std::string_view> busErrors[] = {
     {accModbusLost, "<Modbus connection with PLC lost>"},
     {accModbusConnectFailed, "<Modbus connection with PLC failed>"},
@@ -124,8 +128,8 @@ int SchneiderPLC::InitDevice() {
 }
 
 void SchneiderPLC::Unload() {
-  // All outputs go off: the PLC's unit would obey the last ones for some seconds more, and the web stands by
-  // now.
+  // The unit behind the PLC has to stop now, because the media stands. With its last outputs the unit would
+  // go on for some seconds after the program has left the PLC.
   for (ACC_IMAGE& image : outputs_) image.Store(0);
 }
 
@@ -133,6 +137,7 @@ std::string SchneiderPLC::ReadAlarms() {
   std::array<std::uint8_t, 2 * alarmCount> bytes{};
   if (std::cmp_less(device->ReadSdo(firstAlarmRegister, 0, bytes), bytes.size())) return {};
   std::string digits;
+  // Each register has its high byte first. The low byte is the digit.
   for (int i = 0; i < alarmCount; ++i) digits += static_cast<char>('0' + bytes[2 * i + 1]);
   return plat::utf8_from_any(digits.c_str());
 }
@@ -144,6 +149,7 @@ bool SchneiderPLC::Connect() {
   TWFlogger::Printf(socketChannel_, "Connect");
   if (!Dial()) return false;
   TWFlogger::Printf(socketChannel_, "Connected to userproc!");
+  // The connection is used even when the system has refused an option.
   if (socket_->SetNoDelay(true) && socket_->SetKeepAlive(true)) {
     TWFlogger::Printf(socketChannel_, "Socket options settate");
   } else {
@@ -153,6 +159,7 @@ bool SchneiderPLC::Connect() {
 }
 
 bool SchneiderPLC::Dial() {
+  // One attempt takes a second at most, so that a request to stop the buses is noticed soon.
   constexpr int patienceMs = 10'000, attemptSeconds = 1;
   IntervalTimer timer;
   while (!timer.Tick(patienceMs)) {
@@ -175,7 +182,9 @@ int SchneiderPLC::SendCmd(int start, std::span<std::uint8_t> destination) {
   if (!socket_->IsConnected()) return 0;
   constexpr std::uint8_t transaction = 0xD0, length = 6;
   const auto first = static_cast<std::uint8_t>(start);
-  const std::uint8_t count = static_cast<std::uint8_t>(destination.size()) / 2;
+  const std::uint8_t count = static_cast<std::uint8_t>(destination.size()) / 2;  // registers of two bytes
+  // Transaction, protocol, length of the rest, unit, function, first register and number of registers. Unit
+  // and function take one byte, and all others two bytes with the high one first.
   const std::uint8_t request[] = {transaction, transaction, 0, 0,     0, length,
                                   unit,        modbusRead,  0, first, 0, count};
   TWFlogger::Printf(socketChannel_,
@@ -183,8 +192,9 @@ int SchneiderPLC::SendCmd(int start, std::span<std::uint8_t> destination) {
                     device->node, transaction, modbusRead, first, length);
   if (!socket_->Write(std::as_bytes(std::span(request)))) return -1;
 
-  // The header ends with the number of bytes that follow. An exception has its code there and nothing after
-  // it, so the read fails when the time is over.
+  // The last byte of the header is the number of data bytes that follow. When the PLC refuses the request,
+  // the reason's code stands there and no data follow. Then the second read fails after the socket's
+  // time-out.
   std::array<std::uint8_t, 9> header{};
   if (socket_->Read(std::as_writable_bytes(std::span(header)), true) <= 0) return 0;
   std::array<std::uint8_t, 255> data{};

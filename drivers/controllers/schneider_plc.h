@@ -7,44 +7,55 @@
 #include "drivers/field_driver.h"
 #include "frameworklib/automation/modbus/modbus_link.h"
 
-/// The M221 PLC of a dryer or an external roll, and the Modbus/TCP connection to it. "modbus:52" is reached
-/// at 2.1.1.52, or at 2.1.3.52 with the option "NetAddress:3". Its errors name no unit.
+/// The driver of the PLC (an M221) of a dryer or an external roll. The driver also is the Modbus/TCP
+/// connection to that PLC. A PLC with the address "modbus:52" is reached at 2.1.1.52, or at 2.1.3.52 with the
+/// option "NetAddress:3". An error of the driver does not belong to any unit of the machine (errorNoUnit).
+///
+/// The PLC has several modules, whose channels are bound by the numbers of module and channel:
 ///
 ///     digital in    module 0 (9 channels), module 1 (16)
 ///     digital out   module 0 (8; the last tells the PLC that the program lives), module 2 (16)
 ///     analog in     module 0 (2), modules 3 and 4 (4 each)
 ///     analog out    module 0 (2), modules 5 and 6 (4 each)
 ///
-/// "IO_Alarms" answers with one digit for each analog channel, as they were at the connect; it is empty when
-/// they could not be read.
+/// GetInfo answers "IO_Alarms" with 18 digits, which are what the PLC said of its analog channels when it was
+/// connected. The answer is empty when the PLC could not be asked.
 class SchneiderPLC : public FieldDriver, public MODBUS_LINK {
  public:
-  /// The id is not used.
+  /// Makes the driver. `id` is not used.
   static std::shared_ptr<SchneiderPLC> Create(std::string_view name, int id, std::string_view address,
                                               std::string_view options = {});
   SchneiderPLC(std::string_view name, std::string_view address, std::string_view options);
 
   bool SetConfig(std::string_view name, TWFvalues values) override { return IgnoreKey(name, values); }
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
+  /// Tells the bus which registers to exchange in the cycle, and reads "IO_Alarms".
   int InitDevice() override;
+  /// Switches all outputs off.
   void Unload() override;
 
-  // For the bus.
+  // The connection, which the bus uses (see MODBUS_LINK).
   [[nodiscard]] std::shared_ptr<TWFsocket> Socket() override { return socket_; }
   [[nodiscard]] int SocketChannel() const override { return socketChannel_; }
-  /// Connects to the PLC. False when it has not answered for 10 s, or the buses are being stopped.
+  /// Connects to the PLC. Returns false when that has failed for 10 s, or when the buses are being stopped.
   [[nodiscard]] bool Connect() override;
   void Disconnect() override;
+  /// Reads registers of the PLC, as MODBUS_LINK says. Only the registers 0 to 255 can be read.
   [[nodiscard]] int SendCmd(int start, std::span<std::uint8_t> destination) override;
 
  private:
+  /// Offers the channels of all modules for bindings.
   void OfferModules();
+  /// Connects the socket and returns true. Raises an error when that has failed for 10 s.
   [[nodiscard]] bool Dial();
+  /// Reads the digits for "IO_Alarms" from the PLC.
   [[nodiscard]] std::string ReadAlarms();
 
   const std::string networkAddress_;
   const std::shared_ptr<TWFsocket> socket_;
-  plat::Shared<int> socketChannel_ = 0;
-  std::array<ACC_IMAGE, 3> inputs_, outputs_;  ///< four registers each, from 0 and from 100 on
-  plat::Guarded<std::string> alarms_;
+  plat::Shared<int> socketChannel_ = 0;  ///< the log channel of the connection
+  /// The process data. Each image holds four registers of 16 bits. The inputs are the registers 0 to 11 of
+  /// the PLC, and the outputs its registers 100 to 111.
+  std::array<ACC_IMAGE, 3> inputs_, outputs_;
+  plat::Guarded<std::string> alarms_;  ///< the answer to "IO_Alarms"
 };
