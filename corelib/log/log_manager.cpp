@@ -57,7 +57,8 @@ void Dispatcher::finish() noexcept {
   try {
     flush();
   } catch (...) {
-    // A sink broke its promise, and there is nobody left to tell.
+    // A sink has thrown, although it must not. The exception ends here, because a destructor has called this
+    // function.
   }
 }
 

@@ -11,72 +11,82 @@
 #include "corelib/singleton.h"
 #include "corelib/threads/steady_executor.h"
 
-/// A log for programs that have none of their own; it has nothing to do with the framework's TWFlogger.
+/// A log for programs that have none of their own. ELKfw does not start it, because it has the framework's
+/// TWFlogger.
 namespace tw::log {
 
-/// Queues messages, and hands them to its sinks on a thread of idle priority that looks every 100 ms. It
-/// formats and writes nothing itself. Any thread may call, and so may a sink.
+/// Keeps messages in a queue and passes them on to sinks. A sink is a function that the program connects, and
+/// that formats a message or stores it. A thread of idle priority calls the sinks; it looks for new messages
+/// every 100 ms. Any thread may call the dispatcher, also from within a sink.
 class Dispatcher {
  public:
   using Signal = boost::signals2::signal<void(std::shared_ptr<Message>)>;
 
-  /// Throws when its thread does not start.
+  /// Starts the thread that calls the sinks. Throws when that thread does not start.
   Dispatcher();
-  /// Delivers what is left, on the calling thread.
+  /// Ends the thread, and passes the messages that are left on to the sinks on the calling thread.
   ~Dispatcher() { finish(); }
 
-  /// Never waits for a sink.
+  /// Adds a message to the queue unless the filter below leaves it out. Never waits for a sink.
   void log(const std::string& text1, const std::string& text2, std::uint32_t level, const std::string& file,
            int line, const std::string& function);
-  /// Delivers on the calling thread until the queue is empty; false when it was empty before. As the
-  /// dispatcher's own thread may deliver at the same time, two messages may change places.
+  /// Passes messages on to the sinks on the calling thread until the queue is empty. Returns false when the
+  /// queue was empty before. The dispatcher's own thread can pass messages on at the same time, so two
+  /// messages may change places.
   bool flush();
 
-  /// Sinks are called one at a time, in the order of connecting, and must not throw.
+  /// Adds a sink. Sinks must not throw. They are called one at a time, in the order in which they were
+  /// connected. The result serves to disconnect the sink again.
   boost::signals2::connection connect(const Signal::slot_type& sink);
-  /// Whoever holds it keeps other threads from delivering, as while several sinks are changed.
+  /// Returns the lock that is held while a message is passed on to the sinks. While a thread holds this lock,
+  /// no other thread can pass a message on, so several sinks can be changed in one step.
   [[nodiscard]] std::recursive_mutex& mutex() { return sink_mutex_; }
 
-  /// The filter for later messages: at first enabled, from level 2 up.
+  /// The filter for new messages. Messages are left out while it is not enabled, and when their level is
+  /// below `min_level`. At first it is enabled, and the least level is 2.
   [[nodiscard]] bool is_enabled() const;
   void set_enabled(bool enabled);
   [[nodiscard]] std::uint32_t min_level() const;
   void set_min_level(std::uint32_t level);
 
  protected:
-  /// Ends the thread and delivers what is left.
+  /// Ends the thread, and passes the messages that are left on to the sinks.
   void finish() noexcept;
 
  private:
+  /// The thread that passes the messages on.
   class Worker final : public threads::ISteadyExecutor {
    public:
     explicit Worker(Dispatcher& owner) : ISteadyExecutor(period_ms), owner_(owner) {}
 
    private:
-    static constexpr int period_ms = 100;
+    static constexpr int period_ms = 100;  ///< pause after the queue was found empty
     bool execute() override { return owner_.flush(); }
     Dispatcher& owner_;
   };
 
-  /// Null when there is none.
+  /// Takes the oldest message out of the queue and returns it, or null when the queue is empty.
   std::shared_ptr<Message> take_oldest();
 
-  mutable std::mutex queue_mutex_;  ///< for the filter too; nothing else is locked under it
+  mutable std::mutex queue_mutex_;  ///< guards the filter and the queue; held for moments only
   bool enabled_ = true;
   std::uint32_t min_level_ = 2;
   std::list<std::shared_ptr<Message>, memory::StdAllocator<std::shared_ptr<Message>>> queue_;
 
-  std::recursive_mutex sink_mutex_;
+  std::recursive_mutex sink_mutex_;  ///< guards `sinks_`, and is held while they are called
   Signal sinks_;
 
+  /// The constructor starts this thread when all members exist, and finish() ends it before they are
+  /// destroyed.
   Worker worker_{*this};
 };
 
-/// The dispatcher of the process: there from tw::initialize(tw::with_log_manager) to tw::shutdown.
+/// The one dispatcher of the process. It exists from tw::initialize(tw::with_log_manager) to tw::shutdown.
 class LogManager : public Singleton<LogManager>::Dynamic, public Dispatcher {
  protected:
   LogManager() = default;
-  /// The last sinks still find a whole manager.
+  /// Passes the messages that are left on before any part of the manager is destroyed, because a sink may use
+  /// the manager.
   ~LogManager() override { finish(); }
 };
 

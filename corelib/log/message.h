@@ -9,7 +9,8 @@
 
 namespace tw::log {
 
-/// What was logged, when and where. What the two texts and the level mean is between callers and sinks.
+/// One message of the log, with the time and the place in the source code where it was logged. The program's
+/// callers and sinks agree on what the two texts and the level mean.
 struct Message : Object {
   Message(std::string text1, std::string text2, std::uint32_t level, boost::posix_time::ptime time,
           std::string file, int line, std::string function)
@@ -24,7 +25,7 @@ struct Message : Object {
   const std::string text1;
   const std::string text2;
   const std::uint32_t level;
-  const boost::posix_time::ptime time;  ///< local
+  const boost::posix_time::ptime time;  ///< local time
   const std::string function;
   const std::string file;
   const int line;

@@ -6,10 +6,11 @@
 #include <memory>
 #include <new>
 
-/// Where the library's objects and containers take their storage. Allocators have no state, hand out raw
-/// storage only, and throw std::bad_alloc when the heap refuses.
+/// Allocators, from which the library's objects and containers take their storage. They have no state, and
+/// construct nothing in the storage. They throw std::bad_alloc when the heap refuses.
 namespace tw::memory {
 
+/// The common base of the allocators for objects of type T.
 template <class T>
 class BasicAllocator {
  public:
@@ -17,12 +18,13 @@ class BasicAllocator {
   virtual ~BasicAllocator() = default;
 };
 
-/// The heap of std::malloc.
+/// Takes the storage from the heap, by std::malloc.
 template <class T>
 class SysAllocator : public BasicAllocator<T> {
  public:
   [[nodiscard]] T* allocate(std::size_t count) {
     static_assert(alignof(T) <= alignof(std::max_align_t));
+    // A larger `count` is refused here, because the product below could overflow and get too little storage.
     const bool fits = count <= std::numeric_limits<std::ptrdiff_t>::max() / sizeof(T);
     void* const storage = fits ? std::malloc(count * sizeof(T)) : nullptr;
     if (!storage) throw std::bad_alloc();
@@ -31,47 +33,53 @@ class SysAllocator : public BasicAllocator<T> {
   void deallocate(T* storage, std::size_t /*count*/) { std::free(storage); }
 };
 
-/// The allocator A in the form that standard containers take.
+/// Offers the allocator A in the form that standard containers need.
 template <class T, class A = SysAllocator<T>>
 class StdAllocator : public BasicAllocator<T> {
  public:
+  /// The same kind of allocator for objects of type U. Containers use it for their own nodes.
   template <class U>
   struct rebind {
     using other = StdAllocator<U, typename std::allocator_traits<A>::template rebind_alloc<U>>;
   };
 
   StdAllocator() = default;
+  /// Converts the allocator to one for another type. Nothing is copied, because allocators have no state.
   template <class U, class B>
   StdAllocator(const StdAllocator<U, B>&) {}
 
   [[nodiscard]] T* allocate(std::size_t count) { return inner_.allocate(count); }
   void deallocate(T* storage, std::size_t count) { inner_.deallocate(storage, count); }
 
-  /// Each can release what another has given.
+  /// All of these allocators are equal, because each can release storage that another one has given.
   friend bool operator==(const StdAllocator&, const StdAllocator&) { return true; }
 
  private:
   A inner_;
 };
 
-/// A base for T. Objects of T, and of the classes that derive from it, take their storage from A.
+/// A base class for T. All objects of T, and of classes that derive from T, take their storage from the
+/// allocator A.
 template <class T, class A>
 class Managed {
  public:
   virtual ~Managed() = default;
 
-  // Not inlined: the compiler would see one of the two only as the heap's own function, and warn of a
-  // mismatch.
+  // These two are not inlined. Otherwise the compiler could inline one of them only, see the heap's own
+  // function in its place, and warn that the two do not match.
   [[gnu::noinline]] static void* operator new(std::size_t bytes) { return A().allocate(count_for(bytes)); }
   [[gnu::noinline]] static void operator delete(void* storage, std::size_t bytes) {
     A().deallocate(static_cast<T*>(storage), count_for(bytes));
   }
 
  private:
+  /// Returns how many objects of T take up at least that many bytes. The allocator counts in objects of T,
+  /// but an object of a derived class can be larger than one of them.
   static std::size_t count_for(std::size_t bytes) { return (bytes + sizeof(T) - 1) / sizeof(T); }
 };
 
-/// For shared pointers: destroys the object and returns its storage to where it came from.
+/// The deleter for shared pointers to objects of T. It destroys the object and returns its storage to where
+/// that came from.
 template <class T>
 using deleter_t = std::default_delete<T>;
 

@@ -8,6 +8,7 @@
 namespace tw::memory {
 
 Block& Block::operator=(const Block& other) {
+  // `other` may be this same block, so its offset is read before reset() changes it.
   const std::uint32_t offset = other.offset_;
   reset(other.data_, other.size_);
   offset_ = offset;
@@ -18,7 +19,10 @@ void Block::reset(const void* data, std::uint32_t size, bool owned) {
   data_ = static_cast<const std::uint8_t*>(data);
   size_ = size;
   offset_ = 0;
-  if (storage_ && (data_ == storage_.get() || lies_in(data_, storage_.get(), storage_size_))) return;
+  // Storage of 0 bytes has no byte in which the new bytes could lie, so its address is compared as well.
+  const bool is_in_storage =
+      storage_ && (data_ == storage_.get() || lies_in(data_, storage_.get(), storage_size_));
+  if (is_in_storage) return;
   storage_.reset(owned ? data_ : nullptr);
   storage_size_ = size;
 }

@@ -8,29 +8,33 @@
 
 namespace tw::memory {
 
-/// Bytes to read that never grow. A block owns them, and then gives them to std::free in the end, or only
-/// views them.
+/// Shows bytes that can be read but not changed. A block either owns its bytes, and in the end frees them by
+/// std::free, or it only views bytes that somebody else owns.
 class Block final : public Bytes {
  public:
   Block() = default;
   Block(const void* data, std::uint32_t size, bool owned = false) { reset(data, size, owned); }
-  /// A copy only views the bytes of the other.
+  /// Copy and assignment make this block view the bytes of `other`, which keeps those that it owns.
   Block(const Block& other) : Bytes(other), data_(other.data_), size_(other.size_) {}
   Block& operator=(const Block& other);
 
-  /// Frees what the block owns, unless the new bytes lie in it: then it stays the owner.
+  /// Makes the block show `size` bytes from `data` on. With `owned` the block also takes them over. The bytes
+  /// that the block has owned so far are freed. But a block can also be made to show a part of its own bytes.
+  /// It then goes on owning all of them.
   void reset(const void* data, std::uint32_t size, bool owned = false);
+  /// Empties the block and frees what it owns.
   void release() { reset(nullptr, 0); }
-  /// Empties the block and leaves what it owned to the caller.
+  /// Empties the block without freeing the bytes. Those that the block has owned then belong to the caller,
+  /// who frees them by std::free.
   void detach();
 
   [[nodiscard]] const std::uint8_t* data() const override { return data_; }
   [[nodiscard]] std::uint32_t size() const override { return size_; }
   [[nodiscard]] bool owned() const { return storage_ != nullptr; }
-  /// Throws tw::Exception beyond the end.
+  /// Returns the byte at `position`. Throws tw::Exception when the block has no such byte.
   [[nodiscard]] std::uint8_t getAt(std::uint32_t position) const;
 
-  /// The block is empty after a failure.
+  /// Reads the rest of the stream into storage that the block owns. After a failure the block is empty.
   [[nodiscard]] bool readFrom(const std::shared_ptr<io::IStream>& stream) override;
 
  private:
@@ -40,7 +44,7 @@ class Block final : public Bytes {
 
   const std::uint8_t* data_ = nullptr;
   std::uint32_t size_ = 0;
-  /// What it owns, of which it may show a part only.
+  /// The bytes that the block owns, or null. The block may show only a part of them.
   std::unique_ptr<const std::uint8_t, Free> storage_;
   std::uint32_t storage_size_ = 0;
 };

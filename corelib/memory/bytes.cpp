@@ -19,6 +19,7 @@ const std::uint8_t* Bytes::find(std::string_view text, const std::uint8_t* start
   if (!lies_in(start, data(), size())) return nullptr;
   const std::uint8_t* const end = data() + size();
   const std::uint8_t* const found = utils::find_text(start, static_cast<std::uint32_t>(end - start), text);
+  // When the text is not there, find_text() returns the end.
   return found == end ? nullptr : found;
 }
 
@@ -33,6 +34,7 @@ bool Bytes::seek(std::uint32_t offset) {
 }
 
 bool Bytes::setPosition(const std::uint8_t* position) {
+  // The cursor may stand behind the last byte, where lies_in() finds no byte.
   if (position == data() + size()) return seekEnd();
   return lies_in(position, data(), size()) && seek(static_cast<std::uint32_t>(position - data()));
 }
@@ -72,6 +74,7 @@ bool Bytes::save(std::wstring_view path) const {
 }
 
 bool Bytes::lies_in(const void* position, const std::uint8_t* first, std::size_t count) {
+  // Unlike the operator <, std::less may also compare the addresses of unrelated objects.
   const std::less<const void*> before;
   return !before(position, first) && before(position, first + count);
 }

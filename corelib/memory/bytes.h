@@ -14,58 +14,64 @@ class IStream;
 
 namespace tw::memory {
 
-/// Bytes with a cursor that stays between their start and their end: what Block and tw::io::Buffer have in
-/// common. One thread at a time.
+/// Bytes with a cursor, from which they are read. The cursor always stands at one of the bytes or right
+/// behind the last one. This is what Block and tw::io::Buffer have in common. One thread at a time may use an
+/// object.
 class Bytes : public Object {
  public:
   static constexpr std::uint32_t max_size = std::numeric_limits<std::uint32_t>::max();
 
-  /// Null while there is no storage.
+  /// Returns the address of the first byte, or null while there is no storage.
   [[nodiscard]] virtual const std::uint8_t* data() const = 0;
   [[nodiscard]] virtual std::uint32_t size() const = 0;
   [[nodiscard]] bool empty() const { return size() == 0; }
 
   [[nodiscard]] bool equals(const void* bytes, std::uint32_t count) const;
   [[nodiscard]] bool equals(const Bytes& other) const { return equals(other.data(), other.size()); }
-  /// The first occurrence from `start` on (null: from the first byte). Null when there is none, and when
-  /// `start` points at no byte of ours.
+  /// Returns the place where the given bytes stand for the first time, from `start` on. When `start` is null,
+  /// the search begins at the first byte. Returns null when they are not found, and when `start` points at no
+  /// byte of this object.
   [[nodiscard]] const std::uint8_t* find(std::string_view text, const std::uint8_t* start = nullptr) const;
   [[nodiscard]] const std::uint8_t* find(const void* bytes, std::uint32_t count,
                                          const std::uint8_t* start = nullptr) const;
 
+  /// Returns the cursor as an address in the bytes.
   [[nodiscard]] const std::uint8_t* cursor() const { return data() + offset_; }
   [[nodiscard]] std::uint32_t offset() const { return offset_; }
   [[nodiscard]] std::uint32_t remaining() const { return size() - offset_; }
-  /// A move that would leave the bytes is not made, and answers false.
+  /// These move the cursor. A move that would lead beyond the bytes is refused: the function returns false,
+  /// and the cursor stays where it is.
   bool seek(std::uint32_t offset);
   bool setPosition(const std::uint8_t* position);
   bool skip(std::uint32_t count) { return count <= remaining() && seek(offset_ + count); }
   bool rewind() { return seek(0); }
   bool seekEnd() { return seek(size()); }
 
-  /// Both copy from the cursor on, as many bytes as there are at most, and return how many. read() moves the
-  /// cursor behind them.
+  /// Both copy up to `count` bytes from the cursor on, and return how many they have copied. read() also
+  /// moves the cursor behind these bytes.
   std::uint32_t peek(void* destination, std::uint32_t count) const;
   std::uint32_t read(void* destination, std::uint32_t count);
 
-  /// Drops the content and takes the rest of the stream in its place, with the cursor at the start. False
-  /// also for a rest of more than `max_size`.
+  /// Replaces the content by the rest of the stream and puts the cursor at the start. Returns false on
+  /// failure, and also when the rest is longer than `max_size`.
   [[nodiscard]] virtual bool readFrom(const std::shared_ptr<io::IStream>& stream) = 0;
+  /// Writes all bytes to the stream. The cursor plays no part.
   [[nodiscard]] bool writeTo(const std::shared_ptr<io::IStream>& stream) const;
-  /// A file that does not open leaves the content as it is.
+  /// Replaces the content by that of the file. When the file does not open, the content stays as it is.
   [[nodiscard]] bool load(std::string_view path);
   [[nodiscard]] bool load(std::wstring_view path);
-  /// Writes over the file in place. True only when the last byte has reached it.
+  /// Overwrites the file in place with all bytes. Returns true only when the last byte has reached the file.
   [[nodiscard]] bool save(std::string_view path) const;
   [[nodiscard]] bool save(std::wstring_view path) const;
 
  protected:
-  /// Whether `position` points at one of the `count` bytes from `first` on.
+  /// Returns true when `position` points at one of the `count` bytes from `first` on.
   [[nodiscard]] static bool lies_in(const void* position, const std::uint8_t* first, std::size_t count);
-  /// None when the rest of the stream is nothing that we could hold.
+  /// Returns how many bytes the stream still has. Returns nothing when there is no stream, when its position
+  /// lies beyond its end, or when the rest is longer than `max_size`.
   [[nodiscard]] static std::optional<std::uint32_t> rest_of(const std::shared_ptr<io::IStream>& stream);
 
-  std::uint32_t offset_ = 0;
+  std::uint32_t offset_ = 0;  ///< the cursor's distance from the first byte
 };
 
 }  // namespace tw::memory

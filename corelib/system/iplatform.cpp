@@ -15,18 +15,23 @@ namespace tw::system {
 
 namespace {
 
-/// `bytes` in a unit of 1024 to the given power, cut off (never rounded up) after its decimals.
+/// Returns the size in the unit 1024^`power` ("KB" for 1) with that many decimals. Further decimals are cut
+/// off.
 std::string in_unit(std::uint64_t bytes, int power, int decimals) {
   constexpr std::array names{"byte", "KB", "MB", "GB", "TB", "PB", "EB"};
   constexpr int tera = 4;
-  // Large amounts are too many bytes for a double, and are counted in mebibytes. The little more keeps an
-  // exact multiple from falling short in the division.
+  // A double cannot hold each large number of bytes exactly. So from a terabyte on the size is counted in
+  // mebibytes.
   const bool is_large = power >= tera;
+  // In both cases a small fraction is added, because an exact multiple of the unit could otherwise come out a
+  // little too small in the division below.
   const double source =
       is_large ? static_cast<double>(bytes >> 20) + 0.001 : static_cast<double>(bytes) + 0.00001;
   const double unit = std::pow(1024.0, is_large ? power - 2 : power);
-  const double parts = std::pow(10.0, decimals);
-  return fmt::format("{:.{}f} {}", std::floor(source / (unit / parts)) / parts, decimals, names[power]);
+  // The size is counted in the smallest steps that the decimals can show, and cut off there.
+  const double steps_per_unit = std::pow(10.0, decimals);
+  const double shown = std::floor(source / (unit / steps_per_unit)) / steps_per_unit;
+  return fmt::format("{:.{}f} {}", shown, decimals, names[power]);
 }
 
 }  // namespace
@@ -61,9 +66,11 @@ std::wstring IPlatform::executableFilePath(std::wstring_view name) const {
 
 std::string IPlatform::formatByteSize(std::uint64_t bytes) {
   if (bytes < 1024) return in_unit(bytes, 0, 0);
+  // From a kilobyte on, a size below 10 units has two decimals, below 100 units one, and below 1000 units
+  // none. A size of 1000 units or more is shown in the next unit.
   constexpr int exa = 6;
   for (int power = 1; power < exa; ++power) {
-    std::uint64_t limit = std::uint64_t{10} << (10 * power);
+    std::uint64_t limit = std::uint64_t{10} << (10 * power);  // 10 units, in bytes
     for (int decimals = 2; decimals >= 0; --decimals, limit *= 10) {
       if (bytes < limit) return in_unit(bytes, power, decimals);
     }

@@ -18,12 +18,13 @@ namespace tw::system {
 
 namespace {
 
+/// What one ThreadPriority means on Windows and on this computer.
 struct PriorityLevel {
   int on_windows;
   plat::Priority here;
 };
 
-/// In the order of ThreadPriority.
+/// One row for each ThreadPriority, whose number is the row's index.
 constexpr std::array<PriorityLevel, 5> priority_levels{{
     {-15, plat::Priority::idle},
     {-2, plat::Priority::lowest},
@@ -32,10 +33,13 @@ constexpr std::array<PriorityLevel, 5> priority_levels{{
     {15, plat::Priority::time_critical},
 }};
 
+/// Returns the row of a ThreadPriority. Any other number gets the row of normal priority.
 const PriorityLevel& priority_level(int level) {
-  return priority_levels[level >= priority_idle && level <= priority_time_critical ? level : priority_normal];
+  const bool is_known = level >= priority_idle && level <= priority_time_critical;
+  return priority_levels[is_known ? level : priority_normal];
 }
 
+/// Passes a message on to the function in `message_box`, or writes it to the debug output when there is none.
 void show_message(MessageKind kind, std::string_view caption, std::string_view text) {
   const std::string message = plat::utf8_from_any(text);
   if (void (*const show)(MessageKind, std::string_view, std::string_view) = message_box) {
@@ -83,12 +87,15 @@ std::optional<std::size_t> PlatformWindows::getMemoryUsage() const {
 }
 
 std::optional<int> PlatformWindows::getCpuUsage() {
-  // The times are read under the lock, or those of one caller could lie before the sample of another.
+  // The lock is taken before the times are read. Otherwise another thread could store a later measurement in
+  // between, and the times read here would lie before it.
   const std::scoped_lock lock(sample_mutex_);
   const auto used = plat::processor_ticks();
   if (!used) return std::nullopt;
   const std::int64_t now = plat::ticks();
   if (const std::int64_t elapsed = now - sample_.taken_at; elapsed > 0) {
+    // `busy` is the mean time of one processor. It is limited to `elapsed`, because the two clocks are not
+    // read at the same moment.
     const std::int64_t busy = (*used - sample_.used) / processor_count_;
     sample_ = {now, *used, static_cast<int>(std::min(busy, elapsed) * 100 / elapsed)};
   }
@@ -100,6 +107,7 @@ IPlatform::Library PlatformWindows::loadLibrary(std::string_view path) const {
 }
 
 int PlatformWindows::freeLibrary(Library library) const {
+  // The library is closed when `library` goes out of scope.
   return library != nullptr;
 }
 
@@ -137,6 +145,7 @@ bool PlatformWindows::execute(std::string_view file, std::string_view parameters
   arguments.insert(arguments.begin(), plat::utf8_from_any(file));
   using Outcome = plat::RunResult::Outcome;
   const Outcome outcome = (wait ? plat::run(arguments) : plat::run_detached(arguments)).outcome;
+  // Every other outcome means that the program has run or is running.
   return outcome != Outcome::not_found && outcome != Outcome::not_permitted;
 }
 
@@ -151,6 +160,7 @@ void PlatformWindows::sleep(std::uint32_t ms) const {
 bool PlatformWindows::getMimeType(std::string_view extension, std::string& type) const {
   if (!extension.starts_with('.')) return false;
   const std::string name = plat::lower(extension.substr(1));
+  // The computer's own list of content types comes before the program's short table.
   for (const plat::ContentType& known : plat::content_types()) {
     if (std::ranges::count(known.extensions, name) == 0) continue;
     type = known.name;
@@ -162,6 +172,8 @@ bool PlatformWindows::getMimeType(std::string_view extension, std::string& type)
 }
 
 bool PlatformWindows::getMimeExtension(std::string_view type, std::string& extension) const {
+  // The program's short table comes first, because the computer's list can begin with an unusual extension,
+  // such as "es" for JavaScript.
   std::string found(io::extension_of(plat::lower(type)));
   if (found.empty()) {
     const auto types = plat::content_types();
@@ -224,7 +236,7 @@ bool PlatformWindows::getFileTimes(const OpenFile& file, Time* creation, Time* m
 
 IPlatform& platform() {
   if (PlatformManager* const started = Singleton<PlatformManager>::instance()) return *started;
-  // Never destroyed: static objects may use it until the process ends.
+  // The stand-in is never destroyed, because static objects may use it until the process ends.
   static PlatformWindows& stand_in = *new PlatformWindows;
   return stand_in;
 }

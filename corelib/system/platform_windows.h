@@ -7,8 +7,8 @@
 
 namespace tw::system {
 
-/// The operating system with drive letters, backslashes and priorities as on Windows, which is how platform/
-/// shows it.
+/// The only implementation of IPlatform. It presents the computer to the core library as Windows does, with
+/// backslashes in paths, but the program runs on Linux: the functions of `platform/` do the work.
 class PlatformWindows : public IPlatform {
  public:
   explicit PlatformWindows(const platform_events_t& events = {});
@@ -59,32 +59,33 @@ class PlatformWindows : public IPlatform {
   bool getFileTimes(const OpenFile& file, Time* creation, Time* modification, Time* access) const override;
 
  private:
-  /// Times as plat::ticks() counts.
+  /// What the last measurement of getCpuUsage() has found. The two times count as plat::ticks() does.
   struct CpuSample {
     std::int64_t taken_at = 0;
-    std::int64_t used = 0;
-    std::optional<int> percent;
+    std::int64_t used = 0;       ///< processor time of this process until then
+    std::optional<int> percent;  ///< the result; none before the first measurement
   };
 
   const std::uint32_t processor_count_;
-  std::mutex sample_mutex_;
+  std::mutex sample_mutex_;  ///< guards `sample_`
   CpuSample sample_;
 };
 
-/// The platform object of the process: there from tw::initialize to tw::shutdown.
+/// The one platform object of the process. It exists from tw::initialize to tw::shutdown.
 class PlatformManager : public Singleton<PlatformManager>::Dynamic, public PlatformWindows {
  protected:
   PlatformManager() = default;
 };
 
-/// The PlatformManager. While the library is not started another one stands in, so that files and threads
-/// work all the same.
+/// Returns the platform object of the process. While the library is not started, the function returns another
+/// object in its place, so that files and threads work all the same.
 [[nodiscard]] IPlatform& platform();
 
-/// The number that Windows gives a ThreadPriority.
+/// Returns the number that Windows gives to a ThreadPriority, from -15 for idle to 15 for time-critical.
 [[nodiscard]] int to_windows_priority(int level);
 
-/// By the name of its program file, without folder; case and ".exe" are ignored.
+/// Returns true when a process runs whose program file has that name. The name is given without a folder;
+/// letter case and ".exe" at its end are ignored.
 [[nodiscard]] bool is_process_running(std::string_view name);
 
 }  // namespace tw::system

@@ -14,12 +14,16 @@ using plat::ServiceState;
 
 namespace {
 
+/// Milliseconds that start() and stop() wait before they send their request, and then at most for its effect.
 constexpr int pause_before_request_ms = 2000;
 constexpr int request_timeout_ms = 20'000;
+/// Milliseconds between two looks at the service, and at its process, while start() and stop() wait.
 constexpr int service_poll_ms = 100;
 constexpr int process_poll_ms = 500;
 
-/// Why the service's state could not be read by somebody who wanted to "open" or to "stop" it.
+/// Returns the message that tells why the service's state could not be read. `error` is the result of
+/// plat::Service::query, and `purpose` says what the state was needed for: to "open" the service or to "stop"
+/// it.
 std::string query_failure(int error, std::string_view service, std::string_view purpose) {
   switch (error) {
     case plat::error_access_denied:
@@ -50,6 +54,7 @@ ServiceResult<T> ServiceManager<T>::getStatus() {
   if (const int error = service_.query(state)) {
     return {1, value_of_state(), query_failure(error, service_name_, "open")};
   }
+  // When there is a process name, the state of the process takes the place of the service's own state.
   if (process_name_.empty()) {
     state_ = static_cast<int>(state);
   } else {
@@ -62,24 +67,30 @@ template <class T>
 ServiceResult<T> ServiceManager<T>::start() {
   ServiceState state{};
   if (const int error = service_.query(state)) return failure(query_failure(error, service_name_, "open"));
-  if (state == ServiceState::running && (process_name_.empty() || is_process_running())) return success();
+  const bool is_at_work = state == ServiceState::running && (process_name_.empty() || is_process_running());
+  if (is_at_work) return success();
 
   const auto start_failure = [this](int error) {
     return failure(fmt::format("Failed to start service '{}'. Error code: {}", service_name_, error));
   };
   plat::sleep_ms(pause_before_request_ms);
   const int error = service_.start();
+  // A service that runs cannot be started again. Here that is a failure, because the service was not at work
+  // before.
   if (error == plat::error_service_already_running) return failure("Service is already running.");
   if (error) return start_failure(error);
 
   const std::int64_t requested = plat::ticks_ms();
   state = wait_for(ServiceState::running);
+  // Any state but `running` and `stopped` means that the start has not come to an end in time. A stopped
+  // service has either failed to start, or still counts as working because its process runs.
   if (state != ServiceState::running && state != ServiceState::stopped) {
     return failure(fmt::format("Service '{}' start timeout.", service_name_));
   }
   if (process_name_.empty()) {
     return state == ServiceState::running ? success() : start_failure(plat::error_service_not_running);
   }
+  // The service works once its process runs. The time for that also began with the request.
   while (!is_process_running()) {
     if (plat::ticks_ms() - requested >= request_timeout_ms) {
       return failure(fmt::format("Process '{}' start timeout.", process_name_));
@@ -123,6 +134,7 @@ template <class T>
 ServiceState ServiceManager<T>::wait_for(ServiceState wanted) const {
   const std::int64_t begin = plat::ticks_ms();
   ServiceState state{};
+  // A state that could not be read counts as one that is not reached yet.
   while (service_.query(state) != 0 || state != wanted) {
     if (plat::ticks_ms() - begin >= request_timeout_ms) break;
     plat::sleep_ms(service_poll_ms);

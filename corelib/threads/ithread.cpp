@@ -10,7 +10,7 @@ namespace tw::threads {
 
 using system::platform;
 
-/// The thread of one start, for which any number of others may wait.
+/// The thread of one start. Any number of other threads may wait for its end.
 class IThread::Run {
  public:
   explicit Run(std::function<void()> body)
@@ -29,9 +29,10 @@ class IThread::Run {
   }
 
  private:
+  /// The run whose thread is the calling thread, or null.
   static inline thread_local const Run* current_ = nullptr;
 
-  std::mutex joining_;
+  std::mutex joining_;  ///< held by the thread that joins, as only one at a time may do so
   plat::Thread thread_;
 };
 
@@ -43,8 +44,9 @@ bool IThread::start() {
   const std::scoped_lock lock(mutex_);
   if (state_ != State::idle) return false;
   aboutToStart();
-  // The thread before may still be on its way out of onExit(). The new one waits for it, so that we need not.
-  latest_ = std::make_shared<Run>([this, previous = latest_]() mutable {
+  // The previous thread may not have ended yet, although its onExit() has already made the object idle. The
+  // new thread waits for that end, so the caller of start() need not.
+  latest_run_ = std::make_shared<Run>([this, previous = latest_run_]() mutable {
     if (previous) std::exchange(previous, nullptr)->join();
     work();
   });
@@ -57,14 +59,16 @@ void IThread::stop() {
   if (state_ != State::running) return;
   state_ = State::stopping;
   aboutToStop();
-  const std::shared_ptr<Run> run = latest_;
+  const std::shared_ptr<Run> run = latest_run_;
+  // The lock is released before the wait, because the thread itself needs it in onExit().
   lock.unlock();
   run->join();
 }
 
 void IThread::join() {
   std::unique_lock lock(mutex_);
-  const std::shared_ptr<Run> run = latest_;
+  const std::shared_ptr<Run> run = latest_run_;
+  // The lock is released before the wait, because the thread itself needs it in onExit().
   lock.unlock();
   if (run) run->join();
 }
@@ -103,6 +107,7 @@ bool IThread::onStart() {
   id_ = {true, id};
   const int priority = priority_;
   lock.unlock();
+  // The thread has begun with normal priority, so only another one has to be set.
   if (priority != system::priority_normal) platform().setThreadPriority(id, priority);
   return true;
 }
@@ -124,6 +129,7 @@ void IThread::work() {
     if (onStart()) run();
     onExit();
   } catch (...) {
+    // The exception ends the program. The end of the thread is still reported before that.
     platform().notifyThreadExit();
     throw;
   }

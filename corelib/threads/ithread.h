@@ -9,74 +9,88 @@
 
 namespace tw::threads {
 
+/// Something whose work is done by calling run().
 class IRunnable {
  public:
   virtual ~IRunnable() = default;
   virtual void run() = 0;
 };
 
+/// Something that can be started and stopped.
 class ITask {
  public:
   virtual ~ITask() = default;
+  /// Returns true from the call of stop() until the task has ended.
   [[nodiscard]] virtual bool isStopping() const = 0;
   virtual bool start() = 0;
   virtual void stop() = 0;
 };
 
-/// Does its run() on a thread of its own, anew after each start. run() watches isStopping() and returns; an
-/// exception that leaves it ends the program. Any thread may call.
+/// A thread that can be started again and again. Each start makes a new thread of the system, which calls
+/// run(). A derived class writes run() so that it returns soon after isStopping() has become true. An
+/// exception that leaves run() ends the program. Any thread may call.
 class IThread : public IRunnable, public ITask {
  public:
   IThread() = default;
-  /// The owner stops it first, from another thread. What is left of the thread then is waited for.
+  /// Waits until the thread has ended. The owner has to call stop() before, on another thread: run() belongs
+  /// to the derived class, which is already destroyed when this destructor begins.
   ~IThread() override;
   IThread(const IThread&) = delete;
   IThread& operator=(const IThread&) = delete;
 
-  /// False unless it was idle. Throws std::system_error, and stays idle, when there is no thread to be had.
+  /// Starts a thread and returns true. Returns false when the last one has not ended yet. Throws
+  /// std::system_error when the system has no thread to give; the object then stays idle.
   bool start() override;
-  /// Asks a running thread to end and waits for that. A second caller meanwhile returns at once.
+  /// Asks the running thread to end and waits until it has ended. Another thread that calls stop() meanwhile
+  /// does not wait.
   void stop() override;
-  /// Waits for the end of the latest start. On that thread itself, this and stop() throw std::system_error.
+  /// Waits until the thread of the latest start has ended, without asking it to end. On that thread itself,
+  /// join() and stop() throw std::system_error, because the thread would wait for itself.
   void join();
 
   [[nodiscard]] bool isIdle() const { return state() == State::idle; }
   [[nodiscard]] bool isRunning() const { return state() == State::running; }
   [[nodiscard]] bool isStopping() const override { return state() == State::stopping; }
 
-  /// A tw::system::ThreadPriority. It counts from the next start on.
+  /// Sets the priority of the threads that later starts make. `priority` is a tw::system::ThreadPriority.
   void setPriority(int priority);
   [[nodiscard]] int getPriority() const;
 
-  /// Whether the id is valid, which it is from onStart() to onExit(), and the id.
+  /// Returns whether the thread has a valid id, and that id. The id is valid from onStart() to onExit().
   [[nodiscard]] std::pair<bool, std::uint32_t> getThreadId() const;
+  /// Returns true when this object's thread calls.
   [[nodiscard]] bool isCurrentThread() const;
 
   static void sleep(std::uint32_t ms);
   static void yield();
 
  protected:
-  /// Called on the new thread: onStart() before run(), which is skipped when it returns false, and onExit()
-  /// at the end. Whoever overrides them calls them too.
+  /// Both are called on the new thread: onStart() before run(), and onExit() at the end. When onStart()
+  /// returns false, run() is left out. An override has to call the function that it overrides, because that
+  /// function keeps the thread's id and state.
   virtual bool onStart();
   virtual void onExit();
 
  private:
   enum class State { idle, running, stopping };
+  /// The thread of one start.
   class Run;
 
-  /// On the thread that starts or stops it, in one step with the change of state: they must not call back.
+  /// Called by start() and stop(), on the thread that calls those. The object is locked meanwhile, so that
+  /// the override and the change of state are one step. An override must not call functions that lock the
+  /// object again.
   virtual void aboutToStart() {}
   virtual void aboutToStop() {}
 
   [[nodiscard]] State state() const;
+  /// Does all that the new thread has to do.
   void work();
 
   mutable std::mutex mutex_;
   State state_ = State::idle;
   int priority_ = system::priority_normal;
-  std::pair<bool, std::uint32_t> id_{false, 0};
-  std::shared_ptr<Run> latest_;
+  std::pair<bool, std::uint32_t> id_{false, 0};  ///< as getThreadId() returns it
+  std::shared_ptr<Run> latest_run_;              ///< null before the first start
 };
 
 }  // namespace tw::threads

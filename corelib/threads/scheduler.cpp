@@ -11,8 +11,11 @@ struct Scheduler::State {
   std::mutex mutex;
   std::condition_variable woken;
   bool is_active = true;
+  /// Counts the calls of wake(). A waiting thread tells by this number that it was really woken, because a
+  /// condition variable can also return without a reason.
   std::uint64_t wake_ups = 0;
 
+  /// To be called with `mutex` locked.
   void wake() {
     ++wake_ups;
     woken.notify_all();
@@ -50,6 +53,8 @@ bool Scheduler::waitUntil(std::optional<std::int64_t> due) {
   const std::shared_ptr<State> state = state_;
   std::unique_lock lock(state->mutex);
   if (!state->is_active) return false;
+  // Each turn of the loop waits once. Then the clock is read again, because real_time_until() can return less
+  // than the time that is left.
   for (const std::uint64_t before = state->wake_ups; state->wake_ups == before;) {
     if (!due) {
       state->woken.wait(lock);

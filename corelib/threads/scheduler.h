@@ -8,34 +8,40 @@
 
 namespace tw::threads {
 
-/// A place to wait that can be called off: while it is stopped, every wait returns false at once. It runs
-/// nothing itself. Any thread may call.
+/// A place where threads wait until time has passed, or until another thread wakes them. While it is stopped,
+/// each call that would begin a wait returns false at once. It does no work itself. Any thread may call.
 class Scheduler : public Object {
  public:
-  /// Active.
+  /// Makes a scheduler on which threads can wait at once, without a call of start().
   Scheduler();
-  /// Wakes those who wait.
+  /// Wakes the threads that wait.
   ~Scheduler() override { stop(); }
   Scheduler(const Scheduler&) = delete;
   Scheduler& operator=(const Scheduler&) = delete;
 
+  /// Lets threads wait again after stop().
   void start();
-  /// Wakes those who wait.
+  /// Wakes the threads that wait, and lets no other thread wait until start() is called.
   void stop();
+  /// Returns true while threads can wait.
   [[nodiscard]] bool isActive() const;
 
-  /// True when woken, false when the time passed first, on the monotonic clock.
+  /// Waits `ms` milliseconds at most, on the monotonic clock. Returns true when the thread was woken, also by
+  /// stop(). Returns false when the time has passed first, or when the scheduler was stopped already.
   bool waitFor(std::uint32_t ms);
+  /// Does the same without a limit of time.
   bool wait() { return waitUntil(std::nullopt); }
-  /// Wakes those who wait now, and nobody who comes later.
+  /// Wakes the threads that wait now. Threads that begin to wait later are not woken.
   void notifyAll();
 
  private:
   struct State;
 
+  /// Waits until plat::ticks() reaches `due`, or without a limit when there is no `due`.
   bool waitUntil(std::optional<std::int64_t> due);
 
-  /// Each waiter holds it too, as it needs the lock once more after it was woken.
+  /// Each waiting thread shares the state. It needs the lock once more after it was woken, and by then the
+  /// scheduler may be destroyed.
   const std::shared_ptr<State> state_;
 };
 

@@ -3,7 +3,7 @@
 namespace tw::threads {
 
 ISteadyExecutor::~ISteadyExecutor() {
-  // The scheduler must outlast the loop.
+  // The thread uses `scheduler_`, so it has to end before that is destroyed.
   cancel();
   join();
 }

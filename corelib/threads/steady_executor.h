@@ -8,24 +8,30 @@
 
 namespace tw::threads {
 
-/// A thread that does one step over and over, and pauses whenever the step found nothing to do. Stopping it
-/// ends a pause at once. Any thread may call.
+/// A thread that does the same step again and again. It pauses after each step that has found nothing to do.
+/// stop() also ends a pause at once. Any thread may call.
 class ISteadyExecutor : public IThread, public Object {
  public:
+  /// `period_ms` is the length of a pause in milliseconds.
   explicit ISteadyExecutor(int period_ms) : period_ms_(period_ms) {}
-  /// The owner stops it first.
+  /// Waits until the thread has ended. The owner has to call stop() before, because execute() belongs to the
+  /// derived class, which is already destroyed when this destructor begins.
   ~ISteadyExecutor() override;
 
-  /// Lets the thread end after its step, and does not wait for that. The step itself may call.
+  /// Lets the thread end after its present step, and does not wait for that. The step itself may call this
+  /// function too.
   void cancel() { scheduler_.stop(); }
 
-  /// The length of a pause, from the end of the step. A new one counts from the next pause on.
+  /// The length of a pause in milliseconds. A pause begins at the end of a step. A new length counts from the
+  /// next pause on.
   [[nodiscard]] int getPeriod() const { return period_ms_; }
   void setPeriod(int ms) { period_ms_ = ms; }
 
  protected:
-  /// One step. True: again at once; false: after a pause.
+  /// Does one step. Returns true when the next step is to follow at once, and false when a pause is to come
+  /// first.
   virtual bool execute() = 0;
+  /// Repeats the step until the thread is stopped or cancelled.
   void run() override;
 
  private:

@@ -16,12 +16,13 @@ namespace {
 constexpr const char* library_name = "fbwflib.dll";
 constexpr const char* manager_program = "fbwfMgr.exe";
 
-/// 0 or the system's error number.
+/// What the functions of the filter's library return: 0 on success, else an error number of the system.
 using Status = std::uint32_t;
 constexpr Status file_not_found = 2;
 constexpr Status access_denied = 5;
 
-/// The commit counts as done once the program has been started.
+/// Lets the manager program commit the file. Returns 0 as soon as the program has been started, without
+/// waiting for its result.
 Status start_manager(const VolumePath& file) {
   using Outcome = plat::RunResult::Outcome;
   const Outcome outcome = plat::run_detached({manager_program, "/commit", text::wide_to_utf8(file.volume),
@@ -34,6 +35,8 @@ Status start_manager(const VolumePath& file) {
 }  // namespace
 
 struct FBWFFilter::Impl {
+  /// Finds the library's function with that name and stores its address. Throws when the library has no such
+  /// function.
   template <class Procedure>
   void load_procedure(const char* name, Procedure*& address) const {
     address = library->function<Procedure>(name);
@@ -61,7 +64,7 @@ void FBWFFilter::init(const tw_writefilter_config& config) {
                                WriteFilterException::no_filter);
   }
   impl->load_procedure("FbwfCommitFile", impl->commit_file);
-  // Never called, but a library without them is not the filter's.
+  // The program never calls these functions, but refuses a library that lacks one of them.
   for (const char* name : {"FbwfRestoreFile", "FbwfFindFirst", "FbwfFindNext", "FbwfFindClose"}) {
     Status (*unused)() = nullptr;
     impl->load_procedure(name, unused);

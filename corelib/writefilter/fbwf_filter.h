@@ -7,8 +7,9 @@
 
 namespace tw::writefilter::fbwf {
 
-/// The File-Based Write Filter of older systems. It is driven through its library, the module "fbwflib.dll";
-/// when the configuration says so, files are committed by its manager program.
+/// The File-Based Write Filter, which versions of Windows before Windows 10 have. This class calls the
+/// filter's library, the module "fbwflib.dll". When the configuration says so, the filter's manager program
+/// commits the files in place of the library.
 class FBWFFilter : public IWriteFilter {
  public:
   FBWFFilter();
@@ -22,6 +23,7 @@ class FBWFFilter : public IWriteFilter {
   void commit(const std::string& file_name) const override;
 
  private:
+  /// The loaded library with its functions.
   struct Impl;
   std::unique_ptr<const Impl> impl_;  ///< null while the library is not loaded
 };

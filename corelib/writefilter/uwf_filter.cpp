@@ -11,9 +11,11 @@ namespace tw::writefilter::uwf {
 
 namespace {
 
-/// The system's number for a query that found nothing.
+/// The error number that the messages below show when the filter was not found.
 constexpr int nothing_found = 1;
 
+/// Returns the exception for a filter that was not found. `code` tells whether the computer has none, or
+/// whether it cannot be reached at the moment.
 WriteFilterException no_filter_object(int code) {
   return WriteFilterException(
       fmt::format("could not retrieve UWF Filter Object through query (error code = 0x{:x})", nothing_found),
@@ -48,8 +50,9 @@ void UWFFilter::disable() const {
 void UWFFilter::commit(const std::string& file_name) const {
   require_init();
   const auto [volume, path] = split_volume_path(make_absolute_path(text::utf8_to_wide(file_name)));
-  // With its volume: the same path on another drive is another file.
+  // The name of the volume is needed too, because the same path on another drive is another file.
   const int error = plat::volume::commit(text::wide_to_utf8(volume + path));
+  // The platform reports by this error that the protected disk cannot be reached.
   if (error == ENODEV) throw WriteFilterException("no WMI UWF Volume object to be retrieved");
   throw_on_error(error, "cannot commit file '" + file_name + "'");
 }

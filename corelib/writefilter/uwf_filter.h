@@ -7,7 +7,8 @@
 
 namespace tw::writefilter::uwf {
 
-/// The Unified Write Filter, which is part of the system: it asks plat::volume directly.
+/// The Unified Write Filter, which Windows 10 has. It is part of the system, so this class loads no library
+/// for it, but calls the functions of plat::volume.
 class UWFFilter : public IWriteFilter {
  public:
   void init(const tw_writefilter_config& config) override;
@@ -18,7 +19,10 @@ class UWFFilter : public IWriteFilter {
   void commit(const std::string& file_name) const override;
 
  private:
+  /// Throws when init() has not succeeded yet.
   void require_init() const;
+  /// Switches the filter on or off for the next start of the computer. `method` only names the operation in
+  /// the text of a failure.
   void exec_filter_method(std::string_view method, bool on) const;
 
   bool initialised_ = false;

@@ -11,9 +11,11 @@ namespace tw::writefilter {
 
 namespace {
 
+/// The result of a search that has found nothing.
 constexpr std::size_t nowhere = std::wstring_view::npos;
 
-/// Where the backslash that closes the root stands.
+/// Returns the position of the backslash that ends the root of the path: 2 for "C:\file". Returns `nowhere`
+/// when the path has no root.
 std::size_t end_of_root(std::wstring_view path) {
   if (path.starts_with(L"\\\\")) {
     const std::size_t end_of_server = path.find(L'\\', 2);
@@ -28,6 +30,8 @@ std::size_t end_of_root(std::wstring_view path) {
 std::wstring make_absolute_path(std::wstring_view path) {
   std::string name = text::wide_to_utf8(path);
   if (plat::is_relative(name)) {
+    // Only a slash separates folders on this system, so the backslashes become slashes until the path is
+    // complete.
     std::ranges::replace(name, '\\', '/');
     name = io::join_paths(io::current_path(), name).lexically_normal().string();
   }

@@ -4,14 +4,16 @@
 
 namespace tw::writefilter {
 
-/// With backslashes; a relative path starts at the working folder.
+/// Returns the absolute path with backslashes. A relative path starts at the working folder.
 [[nodiscard]] std::wstring make_absolute_path(std::wstring_view path);
 
+/// An absolute path in the two parts that a write filter asks for.
 struct VolumePath {
-  std::wstring volume;  ///< "C:" or "\\server\share"; empty for the host's own root
-  std::wstring path;    ///< on that volume, from its backslash on
+  std::wstring volume;  ///< "C:" or "\\server\share"; empty for a path that begins with one backslash
+  std::wstring path;    ///< the rest, which begins with a backslash
 };
-/// Of a path with backslashes. Throws WriteFilterException for one that has no root.
+/// Splits an absolute path with backslashes into its two parts. Throws a WriteFilterException when the path
+/// has no root, and so is not absolute.
 [[nodiscard]] VolumePath split_volume_path(std::wstring_view path);
 
 }  // namespace tw::writefilter

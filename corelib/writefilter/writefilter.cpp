@@ -11,22 +11,26 @@ using tw::writefilter::WriteFilterException;
 
 namespace {
 
+/// The library's own copy of what tw_writefilter_init was given.
 plat::Guarded<tw_writefilter_config> configuration;
 /// Null while the library is not initialised.
 plat::Guarded<std::shared_ptr<WriteFilterApp>> instance;
 
+/// Returns the object that carries out the library's operations. Throws while the library is not initialised.
 std::shared_ptr<WriteFilterApp> app() {
   auto present = instance.get();
   if (!present) throw WriteFilterException("bad api call (library not initialized)");
   return present;
 }
 
+/// Gives the text of the error to the log callback, and returns `code`.
 int fail(const std::exception& error, int code) {
   if (const auto log = configuration.get().log_callback) log(error.what(), tw_writefilter_log_error);
   return code;
 }
 
-/// Runs `call` and turns what it throws into a code.
+/// Runs `call` and returns 0. When `call` throws, the result is the code of that failure, because no function
+/// of this library may throw.
 template <class F>
 int code_of(F&& call) {
   try {
@@ -55,6 +59,7 @@ int tw_writefilter_init(const tw_writefilter_config* config) {
 
 int tw_writefilter_deinit() {
   return code_of([] {
+    // From here on new calls fail. cleanup() then waits for those that are under way.
     const auto leaving = instance.with([](auto& present) { return std::exchange(present, nullptr); });
     if (leaving) leaving->cleanup();
   });

@@ -1,34 +1,42 @@
 #pragma once
 
-/// The write filter of the panel computer: its system volume is write-protected, and each file that is to
-/// survive the next start must be committed. No function throws. All but the version return 0, or a negative
-/// code: -2 from init when this computer has no write filter, else -1; the log callback says why. Any thread
-/// may call; one at a time calls init.
+/// The write filter of the panel computer. It protects the system's volume: whatever is written there is lost
+/// at the next start of the computer, unless the file is committed.
+///
+/// No function throws. All functions but tw_writefilter_version return 0 on success and a negative code on
+/// failure: -2 when tw_writefilter_init finds no write filter on this computer, else -1. The log callback
+/// gets the reason as a text. Any thread may call, but only one at a time may call tw_writefilter_init.
 
-/// Where the filter is the file-based one, its manager program commits in place of its library.
+/// The only flag of a configuration. With it the manager program of the file-based write filter commits the
+/// files, in place of the filter's library. Other kinds of write filter ignore it.
 inline constexpr int tw_writefilter_flag_use_fbwfmgr = 2;
 
+/// The levels of the texts that the log callback gets.
 inline constexpr int tw_writefilter_log_information = 0;
 inline constexpr int tw_writefilter_log_error = 1;
 
+/// What the program tells the library at its start.
 struct tw_writefilter_config {
   int flags = 0;
   void (*log_callback)(const char* text, int level) = nullptr;  ///< may be null
 };
 
-/// `config` may be null.
+/// Starts the library, which then uses the kind of write filter that this computer has. `config` may be null.
 [[nodiscard]] int tw_writefilter_init(const tw_writefilter_config* config);
-/// Waits for commits that are under way.
+/// Ends the library, after the operations that are under way.
 int tw_writefilter_deinit();
 
-/// Switch the filter for the next start of the computer.
+/// Both switch the filter for the next start of the computer. They fail on the panel computer, because
+/// programs cannot switch its filter.
 [[nodiscard]] int tw_writefilter_enable();
 [[nodiscard]] int tw_writefilter_disable();
-/// Whether the filter is active, and whether it will be after the next start. Written only on success.
+/// Tells whether the filter is active now, and whether it will be after the next start of the computer. Both
+/// results are written only on success.
 [[nodiscard]] int tw_writefilter_query(bool* active_now, bool* active_after_restart);
 
-/// Writes the file's present content to the protected volume. `file_name` is UTF-8, absolute or relative to
-/// the working folder.
+/// Writes the file's present content to the protected volume, so that it outlasts the next start of the
+/// computer. `file_name` is UTF-8, and absolute or relative to the working folder.
 [[nodiscard]] int tw_writefilter_commit(const char* file_name);
 
+/// Returns the version of this library.
 [[nodiscard]] const char* tw_writefilter_version();

@@ -18,6 +18,7 @@ void WriteFilterApp::init(const tw_writefilter_config& config) {
   if (is_unified) {
     filter_ = std::make_unique<uwf::UWFFilter>();
   } else {
+    // Makes the library of the file-based write filter available, which FBWFFilter then loads.
     plat::volume::offer_library();
     filter_ = std::make_unique<fbwf::FBWFFilter>();
   }
@@ -32,7 +33,8 @@ void WriteFilterApp::init(const tw_writefilter_config& config) {
 void WriteFilterApp::cleanup() {
   const std::scoped_lock lock(mutex_);
   IWriteFilter& leaving = filter();
-  const auto owner = std::move(filter_);  // gone also when deinit fails
+  // The filter is taken out of the member first, so that it is gone even when deinit() throws.
+  const auto owner = std::move(filter_);
   leaving.deinit();
 }
 

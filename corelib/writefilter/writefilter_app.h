@@ -8,12 +8,14 @@
 
 namespace tw::writefilter {
 
-/// Chooses the kind of write filter that this computer has and passes the operations on to it. Failures are
-/// thrown as WriteFilterException. After init() any thread may call.
+/// Chooses the kind of write filter by the version of Windows that get_windows_version() returns, and passes
+/// the operations on to it. An operation that fails throws a WriteFilterException. After init() any thread
+/// may call.
 class WriteFilterApp {
  public:
+  /// Chooses the filter and prepares it.
   void init(const tw_writefilter_config& config);
-  /// Waits for operations that are under way; later ones fail.
+  /// Waits for the operations that are under way and lets the filter go. Later operations fail.
   void cleanup();
 
   void enable() const;
@@ -22,10 +24,10 @@ class WriteFilterApp {
   void commit(const std::string& file_name) const;
 
  private:
-  /// Under the lock.
+  /// Returns the chosen filter. Throws when there is none. To be called with `mutex_` locked.
   [[nodiscard]] IWriteFilter& filter() const;
 
-  mutable std::shared_mutex mutex_;  ///< shared by the operations
+  mutable std::shared_mutex mutex_;  ///< shared by the operations; held alone by cleanup()
   std::unique_ptr<IWriteFilter> filter_;
 };
 
