@@ -22,20 +22,22 @@
 
 namespace {
 
+/// The version in a backup's header. Backups with a lower one have the older form.
 constexpr std::int16_t currentVersion = 100;
 
-/// A packed backup: this header, its entries and an empty one, then the files' contents as one zlib stream.
-/// Times are unsigned, so that they last beyond 2038.
+/// The header of a packed backup. After it come the entries, an empty entry, and then the contents of all
+/// files as one zlib stream. Times are unsigned, so that they can go beyond the year 2038.
 struct Header {
   std::int16_t version = currentVersion;
   std::int16_t entryCount = 0;
   char name[32] = {};
-  std::uint32_t created = 0;
-  std::int32_t dataSize = 0;
-  std::int32_t packedSize = 0;
+  std::uint32_t created = 0;    ///< in seconds since 1970
+  std::int32_t dataSize = 0;    ///< of the expanded contents, in bytes
+  std::int32_t packedSize = 0;  ///< of the zlib stream, in bytes
 };
 static_assert(sizeof(Header) == 48);
 
+/// A TWFbackupEntry as it stands in the file.
 struct EntryRecord {
   char path[36] = {};
   char title[44] = {};
@@ -44,8 +46,8 @@ struct EntryRecord {
 };
 static_assert(sizeof(EntryRecord) == 88);
 
-/// The older form, which is only read: this header, then the zlib stream. Each list ends early with an empty
-/// name.
+/// The header of a backup in the older form, which is still read but no longer written. The zlib stream
+/// follows it at once. An empty name ends each of the two lists, if the list is not full.
 struct OldHeader {
   std::int16_t version;
   std::int16_t unused;
@@ -64,11 +66,13 @@ struct OldHeader {
 };
 static_assert(sizeof(OldHeader) == 3884);
 
-/// The count of entries has 15 bits, and marks need some.
+/// The most files in one backup. The count of entries has only 15 bits, and the marks are counted too.
 constexpr int mostFiles = 32'000;
 /// The most bytes that the files' contents may have together. A real backup has a few megabytes.
 constexpr std::size_t largestData = 256 << 20;
 
+// Take moves a record from the beginning of `bytes` into `record`, and returns false when the bytes are too
+// few. Append is the reverse.
 template <class Record>
 bool Take(std::string_view& bytes, Record& record) {
   if (bytes.size() < sizeof record) return false;
@@ -82,6 +86,7 @@ void Append(std::string& bytes, const Record& record) {
   bytes.append(reinterpret_cast<const char*>(&record), sizeof record);
 }
 
+/// Returns the data as one zlib stream.
 std::string Pack(std::string_view data) {
   uLongf size = compressBound(data.size());
   std::string packed(size, '\0');
@@ -92,9 +97,11 @@ std::string Pack(std::string_view data) {
   return packed;
 }
 
-/// Expands the files' contents. False when they are damaged or not all there.
+/// Expands the contents of the files into `backup`, whose entries must be complete. Returns false when the
+/// contents are damaged or shorter than the entries say.
 bool Unpack(std::string_view packed, std::int32_t dataSize, TWFbackup& backup) {
-  // No stream expands further than this.
+  // A zlib stream expands to 1032 times its size at most. A header that promises more is wrong, and must not
+  // make the program take that much memory.
   constexpr std::size_t bestRatio = 1032;
   uLongf size = static_cast<uLongf>(std::max(dataSize, 0));
   if (size > largestData || size > packed.size() * bestRatio) return false;
@@ -103,6 +110,7 @@ bool Unpack(std::string_view packed, std::int32_t dataSize, TWFbackup& backup) {
   const int result = uncompress(reinterpret_cast<Bytef*>(backup.data.data()), &size,
                                 reinterpret_cast<const Bytef*>(packed.data()), packed.size());
   if (result != Z_OK) return false;
+  // The expanded data must have room for all files of the list.
   for (const TWFbackupEntry& entry : backup.entries) {
     if (entry.IsMark()) continue;
     if (entry.size < 0 || static_cast<uLongf>(entry.size) > size) return false;
@@ -111,12 +119,14 @@ bool Unpack(std::string_view packed, std::int32_t dataSize, TWFbackup& backup) {
   return true;
 }
 
+/// Returns true for a packed backup in the older form.
 bool IsOld(std::string_view packed) {
   std::int16_t version = currentVersion;
   Take(packed, version);
   return version < currentVersion;
 }
 
+/// Expands a backup in the older form. The form has no marks, so they are added here.
 std::optional<TWFbackup> ExpandOld(std::string_view packed, std::string& message) {
   OldHeader header;
   if (!Take(packed, header)) {
@@ -143,6 +153,7 @@ std::optional<TWFbackup> ExpandOld(std::string_view packed, std::string& message
   return std::nullopt;
 }
 
+/// Expands a packed backup of either form. None when the backup is damaged; `message` then tells why.
 std::optional<TWFbackup> Expand(std::string_view packed, std::string& message) {
   const auto fail = [&](const char* why) {
     message = why;
@@ -161,6 +172,7 @@ std::optional<TWFbackup> Expand(std::string_view packed, std::string& message) {
     if (!Take(packed, record)) return fail("<Invalid backup file list>");
     backup.entries.push_back({FieldText(record.path), FieldText(record.title), record.modified, record.size});
   }
+  // The empty entry that ends the list is read here, and not used.
   if (header.entryCount < 0 || !Take(packed, record)) return fail("<Invalid backup file list>");
   if (header.packedSize < 0 || packed.size() < static_cast<std::size_t>(header.packedSize)) {
     return fail("<Invalid backup file data>");
@@ -176,26 +188,28 @@ bool IsMedia(std::string_view path) {
   return plat::equal_ignoring_case(path.substr(0, mediaFolder.size()), mediaFolder);
 }
 
+/// Returns true when an entry has room for the path.
 bool FitsEntry(const std::string& path) {
   EntryRecord record;
   SetFieldText(record.path, path);
   return path == FieldText(record.path);
 }
 
+/// Returns true for each path that contains the file name of the list of admins.
 bool IsAdminsList(std::string_view path) {
   return plat::lower(path).find(adminsFile) != std::string::npos;
 }
 
-/// True for the name of a parameter file, which lies in no folder. A media profile in "Media/" may have any
-/// name, even one that ends with ".par".
+/// Returns true for the name of a parameter file. Such a file lies in no folder, while a media profile in
+/// "Media/" may have any name, even one that ends with ".par".
 bool IsParameterFileName(std::string_view path) {
   return plat::lower(path).ends_with(".par") && path.find('/') == path.npos;
 }
 
-/// The selected files of a backup, without the admins' list.
+/// Returns the selected files of a backup, except the list of admins.
 std::vector<plat::FileContent> SelectedFiles(const TWFbackup& backup, const TWFbackupSelection& selection) {
   std::vector<plat::FileContent> files;
-  std::string_view rest = backup.data;
+  std::string_view rest = backup.data;  // begins with the content of the next file
   for (std::size_t i = 0; i < backup.entries.size(); ++i) {
     const TWFbackupEntry& entry = backup.entries[i];
     if (entry.IsMark()) continue;
@@ -212,6 +226,7 @@ std::vector<plat::FileContent> SelectedFiles(const TWFbackup& backup, const TWFb
 std::size_t BACKUP_GetSize(std::string_view packed) {
   Header header;
   if (IsOld(packed) || !Take(packed, header) || header.entryCount < 0 || header.packedSize < 0) return 0;
+  // One more than `entryCount`, for the empty entry that ends the list.
   return sizeof header + (header.entryCount + 1) * sizeof(EntryRecord) +
          static_cast<std::size_t>(header.packedSize);
 }
@@ -236,6 +251,7 @@ bool TWFbackups::IsDamaged(std::string_view path, std::string_view content) cons
 bool TWFbackups::IsOutdated(const std::string& path) const {
   if (!IsUnsaved(path)) return false;
   const auto content = plat::read_file(path, largestData);
+  // A damaged file is not written either, but the backup tells of it as a damaged one.
   return !content || !IsDamaged(path, *content);
 }
 
@@ -249,6 +265,7 @@ TWFpackedBackup TWFbackups::BackupParameters(bool withAccounts) {
   SaveWaitingFiles();
   std::vector<TWFbackupEntry> list = BackupList();
   if (!withAccounts) {
+    // These two files hold the accounts.
     std::erase_if(list, [](const TWFbackupEntry& e) { return e.path == usersFile || e.path == adminsFile; });
   }
   for (const SYS_FileEntry& profile : SYS_ListFiles("Media/*")) {
@@ -284,6 +301,7 @@ TWFpackedBackup TWFbackups::CreateBackup(std::string_view name,
   std::string entries;
   std::string data;
   TWFpackedBackup backup;
+  // The lock keeps others from changing the files, so all of them are of the same moment.
   auto lock = LockDataFiles();
   for (const TWFbackupEntry& entry : list) {
     EntryRecord record;
@@ -327,6 +345,8 @@ std::optional<TWFbackup> TWFbackups::ReadBackupFile(std::string_view path, std::
 std::optional<TWFbackup> TWFbackups::InflateBackup(std::string_view packed, std::string& message) const {
   std::string detail;
   auto backup = Expand(packed, detail);
+  // Callers of this function get the same text for every failure, so the details that Expand tells are
+  // dropped.
   if (!backup) {
     message = IsOld(packed) ? "Parameter file decompression error!" : "<Backup file decompression error>";
   }
@@ -353,12 +373,15 @@ TWFrestoreResult TWFbackups::ExtractBackupFiles(const TWFbackup& backup,
     }
   }
 
+  // Nobody may save a data file while it is being replaced.
   const auto lock = LockDataFiles();
   bool isCommitted = true;
   const std::vector<bool> replaced = plat::replace_files(
       files, [&](const std::string& path) { isCommitted &= WriteFilter_CommitFile(path); });
   for (std::size_t i = 0; i < files.size(); ++i) {
     if (replaced[i]) result.replaced.emplace_back(files[i].path);
+    // Where the disk is protected, a file lasts only if it was committed. If any commit has failed, each file
+    // is committed again, which tells the files that would be lost.
     const bool isSafe = isCommitted || WriteFilter_CommitFile(files[i].path);
     if (!replaced[i] || !isSafe) leaveOut(files[i].path, "can't write");
   }
@@ -372,6 +395,7 @@ void TWFbackups::FinishInterruptedRestore() {
 }
 
 void TWFbackups::GetBackupName(std::string& name, std::string& extensions) const {
+  // The panel computer shows its times in UTC.
   const plat::Zone zone = WriteFilter_EmbeddedEdition() ? plat::Zone::utc : plat::Zone::local;
   const plat::Calendar today = plat::calendar(plat::now().seconds, zone);
   name = SYS_FormatString("%04d%02d%02d", today.year, today.month, today.day);
@@ -385,8 +409,11 @@ TWFrestoreResult TWFbackups::RestoreBackup(std::string_view path, const TWFbacku
   if (!backup) return {};
 
   const auto lock = LockDataFiles();
-  TWFparm::SaveAll(true);  // the reload reads the files that are not restored as well
+  // The reload reads all parameter files, also those that are not restored. So the latest changes have to be
+  // in the files, or they would be lost.
+  TWFparm::SaveAll(true);
   TWFrestoreResult result = ExtractBackupFiles(*backup, selection);
+  // Even when some files are left out, the program must load those that were replaced.
   if (!result.replaced.empty()) ReloadDataFiles(result.replaced);
   for (const std::string& name : result.leftOut) message += (message.empty() ? "Left out: " : ", ") + name;
   return result;

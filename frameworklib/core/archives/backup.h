@@ -6,109 +6,127 @@
 #include <string_view>
 #include <vector>
 
-/// One line of a parameter backup: a file, or a mark for the pages that list the backup ("[TITLE]" opens a
-/// section with the title as heading, "[COLUMN]" a new column).
+/// One entry of a backup: a file, or a mark. Marks arrange the entries on the page that lists them: "[TITLE]"
+/// begins a section with `title` as its heading, and "[COLUMN]" begins a new column.
 struct TWFbackupEntry {
-  std::string path;  ///< relative to the working folder
-  std::string title;
-  std::int64_t modified = 0;  ///< seconds since 1970
-  std::int32_t size = 0;
+  std::string path;           ///< relative to the working folder
+  std::string title;          ///< the name of the file or section, as the operator sees it
+  std::int64_t modified = 0;  ///< when the file was last changed, in seconds since 1970
+  std::int32_t size = 0;      ///< of the file's content, in bytes
 
   [[nodiscard]] bool IsMark() const { return path.starts_with('['); }
 };
 
-/// An expanded backup.
+/// A backup that was read, with the contents of its files expanded.
 struct TWFbackup {
   std::string name;
   std::int64_t created = 0;  ///< seconds since 1970
   std::vector<TWFbackupEntry> entries;
-  std::string data;  ///< contents of the files, one after the other in entry order
+  std::string data;  ///< the contents of the files, one after the other in the order of the entries
 };
 
-/// Which entries to restore: empty for all, else one flag per entry, marks included.
+/// The entries to restore: one flag for each entry, marks included. An empty selection stands for all
+/// entries.
 using TWFbackupSelection = std::vector<bool>;
 
-/// A new backup.
+/// A new backup, and what the operator should know about it.
 struct TWFpackedBackup {
-  std::string bytes;  ///< as a file holds them
-  /// Files that exist and are not in it: unreadable, too many, or with a name that an entry has no room for.
+  /// The whole content of the backup file.
+  std::string bytes;
+  /// The files that exist, but are not in the backup. They cannot be read, are too many or too large, or have
+  /// a name that an entry cannot hold.
   std::vector<std::string> leftOut;
-  /// Files in it with former values, as the latest could not be saved for it.
+  /// The files that are in the backup with former values, because their latest values could not be saved.
   std::vector<std::string> outdated;
-  /// Files in it, as they are, that a restore will leave out.
+  /// The files that are in the backup although they are damaged. A restore will leave them out.
   std::vector<std::string> damaged;
 };
 
-/// What a restore did. True when it restored all that was asked for. Once a file is replaced the program has
-/// to go on as after a good restore, whatever became of the others.
+/// What a restore has done. Converts to true when all files that were asked for have been restored. As soon
+/// as one file is replaced, the program has to go on as after a complete restore, even if other files are
+/// left out.
 struct TWFrestoreResult {
-  bool isBackup = false;  ///< the file could be read
-  std::vector<std::string> replaced;
+  bool isBackup = false;              ///< the file could be read as a backup
+  std::vector<std::string> replaced;  ///< the files that have their new content
+  /// The files that should have been restored, but were not, or not safely. See ExtractBackupFiles.
   std::vector<std::string> leftOut;
 
   explicit operator bool() const { return isBackup && leftOut.empty(); }
 };
 
-/// The size that a packed backup's header gives; 0 when the bytes begin with none.
+/// Returns the size in bytes that a packed backup has by its header. 0 when the bytes begin with no such
+/// header.
 [[nodiscard]] std::size_t BACKUP_GetSize(std::string_view packed);
 /// Writes a packed backup to a file.
 [[nodiscard]] bool BACKUP_WriteFile(std::string_view path, std::string_view packed);
 
-/// Makes, reads and restores backups of the program's files. Part of the application object; any thread but
-/// the automation cycle. Failures are told in `message`, in the system's own texts.
+/// Makes, reads and restores backups of the program's files. The application object has this class as a
+/// base. Any thread may call its functions, except the automation cycle. Where a function has the argument
+/// `message`, it tells there why it has failed.
 class TWFbackups {
  public:
   virtual ~TWFbackups() = default;
 
-  /// The application's files that belong into its backups, with marks. The media profiles, all files of
-  /// "Media/", follow the last line.
+  /// Returns the application's files that belong into its backups, and the marks between them. A backup
+  /// also holds all media profiles, which are the files of the folder "Media/". They follow the last entry.
   [[nodiscard]] virtual std::vector<TWFbackupEntry> BackupList() const { return {}; }
-  /// The application's data files that none of its own backups holds, but that one of another version may
-  /// hold.
+  /// Returns the application's other data files. Its own backups do not hold them, but backups of another
+  /// version may, and these files can then be restored.
   [[nodiscard]] virtual std::vector<std::string> OtherDataFiles() const { return {}; }
-  /// True for the files of BackupList and OtherDataFiles, except the admins' list.
+  /// Returns true for a file that a restore may write: a file of BackupList or OtherDataFiles, or a media
+  /// profile. Never true for the list of admins.
   [[nodiscard]] bool MayBeRestored(std::string_view path) const;
-  /// File name of a new backup without extension, and the accepted extensions.
+  /// Gives the name for the file of a new backup, without an extension. Also gives the extensions of backup
+  /// files, with commas between them.
   virtual void GetBackupName(std::string& name, std::string& extensions) const;
 
-  /// A backup of the files of BackupList. `withAccounts`: includes the accounts, for whoever may manage them.
+  /// Saves all that is waiting to be saved, and makes a backup of the files of BackupList and the media
+  /// profiles. `withAccounts`: the backup also gets the files of the accounts.
   [[nodiscard]] TWFpackedBackup BackupParameters(bool withAccounts);
-  /// The media profiles whose names an entry can't hold, to be told before a backup is made.
+  /// Returns the media profiles that a backup would leave out because of their names. So the operator can
+  /// be told before he makes the backup.
   [[nodiscard]] std::vector<std::string> ProfilesLeftOut() const;
-  /// Packs those files of the list that exist.
+  /// Packs those files of the list that exist, and all of its marks.
   [[nodiscard]] TWFpackedBackup CreateBackup(std::string_view name,
                                              const std::vector<TWFbackupEntry>& list) const;
 
+  // Both functions expand a packed backup: ReadBackupFile reads it from a file, and InflateBackup takes it
+  // from memory. They return none for a damaged backup.
   [[nodiscard]] std::optional<TWFbackup> ReadBackupFile(std::string_view path, std::string& message) const;
   [[nodiscard]] std::optional<TWFbackup> InflateBackup(std::string_view packed, std::string& message) const;
-  /// Replaces the selected files, all at one moment. The admins' list is passed over without a word; a file
-  /// that may not be restored or cannot be written is logged and left out.
+  /// Replaces the selected files by those of the backup. All new files are on disk before the first old one
+  /// is replaced. The list of admins is never restored, and not counted as left out. A file that is
+  /// unknown, damaged or cannot be written is logged and counted as left out.
   TWFrestoreResult ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const;
-  /// Reads a backup, extracts it and has the program reload; nothing is saved meanwhile. `message` names what
-  /// was left out.
+  /// Reads a backup, restores its selected files, and has the program load them. Nothing else can save a
+  /// data file meanwhile. `message` names the files that were left out.
   virtual TWFrestoreResult RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
                                          std::string& message);
 
-  /// Tries the files again that could not be written, besides those of the parameters.
+  /// Tries again to write the data files that could not be written before. The parameters' files are not
+  /// among them: TWFparm::SaveAll writes those.
   virtual void SaveWaitingFiles() {}
 
  protected:
-  /// Whether the application could make nothing of such a data file. The core judges those of parameters and
-  /// accounts itself.
+  /// Returns true when the application could not use a data file with that content. The files of parameters
+  /// and accounts need no answer here, because this class judges them itself.
   [[nodiscard]] virtual bool IsDamagedDataFile(std::string_view /*path*/,
                                                std::string_view /*content*/) const {
     return false;
   }
-  /// Completes a restore that was interrupted after it had replaced its first file. Called at the start,
-  /// before any data file is read.
+  /// Completes a restore that was interrupted when all of its new files were already on disk. To be called at
+  /// the start, before any data file is read.
   static void FinishInterruptedRestore();
-  /// Takes over what the restored files hold. Under LockDataFiles().
+  /// Has the program load the files that were restored. The caller holds LockDataFiles().
   virtual void ReloadDataFiles(const std::vector<std::string>& /*restored*/) {}
 
  private:
+  /// Returns true for a file of BackupList, and for a media profile whose name is allowed on every
+  /// computer.
   [[nodiscard]] bool BelongsIntoBackup(std::string_view path) const;
-  /// Whether the program could make nothing of a data file with that content.
+  /// Returns true when the program could not use a data file with that content.
   [[nodiscard]] bool IsDamaged(std::string_view path, std::string_view content) const;
-  /// Whether a backup would hold former values of that file.
+  /// Returns true when a backup would get former values of that file, because its latest could not be
+  /// saved.
   [[nodiscard]] bool IsOutdated(const std::string& path) const;
 };

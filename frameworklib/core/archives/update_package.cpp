@@ -16,7 +16,7 @@
 
 namespace {
 
-/// The last bytes of a package.
+/// The last bytes of a package, by which it is known.
 struct Trailer {
   char magic[8];
   char unused1[64];
@@ -28,6 +28,7 @@ struct Trailer {
 };
 static_assert(sizeof(Trailer) == 128);
 
+/// An entry of the directory, as it stands in the package.
 struct DirectoryRecord {
   std::uint8_t kind;
   std::uint8_t unused1[3];
@@ -38,11 +39,11 @@ struct DirectoryRecord {
 };
 static_assert(sizeof(DirectoryRecord) == 516);
 
-/// Kinds of entries; others have no meaning here.
-constexpr int kindExpected = 5;
-constexpr int kindMember = 7;
+/// The kinds of directory entries that have a meaning for this program.
+constexpr int kindExpected = 5;  ///< a file that must already be installed
+constexpr int kindMember = 7;    ///< a compressed file in the package
 
-/// Offsets in a package have 31 bits: a member that grows beyond 4 GiB only fills the disk.
+/// The most bytes to which a member may expand: 4 GiB. A damaged package must not fill the disk.
 constexpr std::uint64_t largestMember = 1ull << 32;
 
 template <class Record>
@@ -50,6 +51,8 @@ bool ReadRecord(std::istream& file, Record& record) {
   return static_cast<bool>(file.read(reinterpret_cast<char*>(&record), sizeof record));
 }
 
+/// Returns true when the path lies below one of the folders that the host setting `install_folders` allows.
+/// The setting separates them by '|'.
 bool IsInstallTarget(std::string_view path) {
   std::istringstream folders(plat::setting("install_folders"));
   for (std::string folder; std::getline(folders >> std::ws, folder, '|');) {
@@ -65,6 +68,7 @@ bool TWFupdatePackage::Open(std::string_view path) {
   if (!plat::file_exists(path)) return false;
   file_.open(plat::host_path(path), std::ios::binary);
   if (!file_) return false;
+  // Logs why the file is no sound package, and leaves this object closed.
   const auto fail = [&](const char* problem) {
     TWFlogger::Printf(0, "%s: %s", std::string(path).c_str(), problem);
     Close();
@@ -98,8 +102,9 @@ void TWFupdatePackage::SetTargetFolder(std::string_view folder) {
 }
 
 std::uint32_t TWFupdatePackage::GetVersion() const {
+  // A text of up to three characters is a short form: its first digit is the first part, and the rest is the
+  // second. So "71" means 7.1.
   if (version_.size() > 3) return SYS_ParseIpAddress(version_);
-  // "71" is version 7.1.
   if (version_.empty() || version_[0] < '0' || version_[0] > '9') return 0;
   int second = 0;
   std::from_chars(version_.data() + 1, version_.data() + version_.size(), second);
@@ -108,7 +113,7 @@ std::uint32_t TWFupdatePackage::GetVersion() const {
 
 std::string TWFupdatePackage::TargetPath(const Entry& entry) const {
   if (targetFolder_.empty()) return entry.path;
-  // The bare name, which cannot lead out of the folder.
+  // Only the last part of the path is used, so that a package cannot write outside the folder.
   return SYS_JoinPath(targetFolder_, entry.path.substr(entry.path.find_last_of("/\\") + 1));
 }
 
@@ -136,6 +141,7 @@ bool TWFupdatePackage::ExtractEntry(int index, std::string_view path) {
   if (index < 0 || static_cast<std::size_t>(index) >= directory_.size()) return false;
   const Entry& entry = directory_[static_cast<std::size_t>(index)];
   const std::string target(path);
+  // `problem` is what the log will tell if the next step fails.
   std::string problem = "can't open " + target + " for write";
   const bool written = plat::replace_program(path, [&](const plat::WritePiece& write) {
     problem = target + " write error";
@@ -160,6 +166,7 @@ bool TWFupdatePackage::Inflate(const Entry& entry, const plat::WritePiece& write
   const auto input = std::make_unique<std::array<char, bufferSize>>();
   const auto output = std::make_unique<std::array<char, bufferSize>>();
 
+  // Both buffers hold one piece at a time, so a large member needs no more memory than a small one.
   std::streamsize left = entry.packedSize;
   for (int state = Z_OK; state != Z_STREAM_END;) {
     if (stream.avail_in == 0) {

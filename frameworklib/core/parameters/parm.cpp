@@ -12,7 +12,8 @@
 
 namespace {
 
-/// A value as a variable of type T holds it. A whole number keeps its low bits: -1 is 255 in a byte.
+/// Returns the value as a variable of type T holds it. A whole number that is too large keeps only its low
+/// bits, so -1 becomes 255 in an unsigned byte.
 template <class T>
 T InType(double value) {
   if constexpr (std::is_integral_v<T>) {
@@ -23,13 +24,14 @@ T InType(double value) {
   }
 }
 
-/// The formats that name a text type; they are none for printf.
+/// The formats that choose a special type of text. They are no formats for printf.
 constexpr std::pair<TWFparm::Type, std::string_view> typeFormats[] = {
     {TWFparm::address, "%N"},
     {TWFparm::timeOfDay, "%T"},
     {TWFparm::date, "%D"},
 };
 
+/// Returns the type of a text parameter with that format.
 TWFparm::Type TextTypeOf(std::string_view format) {
   const auto* const named =
       std::ranges::find(typeFormats, format, &std::pair<TWFparm::Type, std::string_view>::second);
@@ -38,7 +40,7 @@ TWFparm::Type TextTypeOf(std::string_view format) {
 
 }  // namespace
 
-// Never destroyed: parameters are looked up until the process has ended.
+// This object is never destroyed, because parameters are looked up until the process has ended.
 TWFparm& TWFparm::Null = *new TWFparm;
 
 TWFparm::TWFparm(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
@@ -105,7 +107,9 @@ void TWFparm::InitChoices(std::string_view name, TWFchoices choices, int id) {
 
 void TWFparm::Renew(std::string_view name, TWFbound bound, int id) {
   TWFparmRegistry& registry = TWFparmRegistry::Instance();
-  // The old name is checked, where there is one: its removal would end the store, which saves all parameters.
+  // After the first Load, a parameter that has a name must stay in the registry: taking it out would end the
+  // store, which saves all parameters. So CheckNew gets the old name, for which it throws after the first
+  // Load. A parameter that has no name yet is checked by its new name.
   registry.CheckNew(registered_ && !name_.empty() ? name_ : name, id);
   if (std::exchange(registered_, false)) registry.Remove(*this);
   name_ = name;
@@ -122,6 +126,7 @@ void TWFparm::SetUpNumber(Type type, double min, double defaultValue, double max
                           TWFchoices choices) {
   details_.with([&](Details& details) {
     type_ = type;
+    // A parameter without a usable format shows a whole number without decimals, and any other with two.
     details.format = {format, TWFparmFormat::Argument::number, type < real32 ? "%.0lf" : "%.2lf"};
     details.choices = std::move(choices);
   });
@@ -137,6 +142,7 @@ void TWFparm::SetUpText(std::string_view defaultText, std::string_view format, s
   details_.with([&](Details& details) {
     type_ = TextTypeOf(format);
     details.defaultText = text;
+    // The formats of the special types are not for printf, so those types are shown as plain text.
     details.format = {type_ == TWFparm::text ? format : "%s", TWFparmFormat::Argument::text, "%s"};
     details.excluded = excluded;
     details.choices = std::move(choices);
@@ -144,7 +150,6 @@ void TWFparm::SetUpText(std::string_view defaultText, std::string_view format, s
   PutText(text);
 }
 
-/// A scratch value without id and name, such as a password being typed, cannot be found and stays out.
 void TWFparm::Register() {
   if (id_ == 0 && name_.empty()) return;
   TWFparmRegistry::Instance().Add(*this);
@@ -159,6 +164,8 @@ TWFparm& TWFparm::GetById(int id) {
 TWFparm& TWFparm::GetByIdChecked(int id) {
   TWFparm& parm = GetById(id);
   if (parm.IsValid()) return parm;
+  // The message tells how the id is wrong: no parameter has an id yet, the id is above all others, or it lies
+  // in a gap.
   int highest = 0;
   for (const TWFparm* one : All()) highest = std::max(highest, one->id());
   throw std::logic_error(highest == 0   ? "Cannot access parameter before calling 'Load()'"
@@ -276,6 +283,7 @@ void TWFparm::AssignValue(const TWFparm& other) {
   std::string text = other.GetText();
   details_.with([&](Details& details) {
     value_ = ValueOfText(text, details.choices);
+    // The swap leaves the old text in `text`, so its memory is freed after the lock.
     std::swap(details.text, text);
   });
 }
@@ -295,6 +303,8 @@ void TWFparm::ResetToDefault() {
 }
 
 void TWFparm::PutNumber(double value, std::int8_t sign) {
+  // The bound variable is written before the value. Otherwise a thread that sees the new value could find the
+  // old content in the variable, and take it for a change made by the program.
   if (type_ < real32) value = std::trunc(value);
   if (!editing_) value = WriteBound(value, {});
   value_ = value;
@@ -305,13 +315,14 @@ void TWFparm::PutText(std::string text) {
   if (!editing_) WriteBound(0, text);
   details_.with([&](Details& details) {
     value_ = ValueOfText(text, details.choices);
+    // The swap leaves the old text in `text`, so its memory is freed after the lock.
     std::swap(details.text, text);
   });
 }
 
 void TWFparm::Changed(bool notify) {
   if (editing_) return;
-  if (notify) subscribers.QueueParmText(*this, false);
+  if (notify) subscribers.QueueParmText(*this, /*force=*/false);
   if (TWFparmGroup* const group = group_.load(std::memory_order_acquire)) group->CountChange();
 }
 
@@ -336,6 +347,7 @@ void TWFparm::SetChoices(TWFchoices choices) {
   if (!IsValid()) return;
   details_.with([&](Details& details) {
     std::swap(details.choices, choices);
+    // A text keeps its wording, but may have another place in the new list.
     if (IsText()) value_ = ValueOfText(details.text, details.choices);
   });
 }
@@ -374,8 +386,10 @@ TWFpage* TWFparm::page() const {
 
 std::string TWFparm::BeginEdit() {
   if (!IsValid()) return {};
+  // The edit has to begin with what the program has written into the bound variable.
   LoadBound();
   const std::string typed = details_.with([&](Details& details) {
+    // An edit that is open already keeps the value from before.
     if (!editing_) {
       details.savedText = details.text;
       saved_ = value_;
@@ -389,9 +403,11 @@ std::string TWFparm::BeginEdit() {
 void TWFparm::EndEdit() {
   if (!IsValid()) return;
   sign_ = 0;
-  // The bound variable first: once the edit is closed, its value counts.
+  // The bound variable is written before the edit is closed. From then on other threads compare it with the
+  // value, and would take its old content for a change made by the program.
   value_ = WriteBound(value_, GetText());
   editing_ = false;
+  // Tells the browsers that follow the program that a parameter has changed.
   SSE_NotifyChannel(sseParameters);
   Changed(true);
 }
@@ -424,6 +440,8 @@ double TWFparm::WriteBound(double value, const std::string& text) {
           using T = typename Variable::value_type;
           const T held = InType<T>(value);
           *variable = held;
+          // Only a whole number is taken back from the variable. A float may round the value, which the
+          // parameter keeps as it was.
           if constexpr (std::is_integral_v<T>) value = held;
         }
       },
@@ -431,6 +449,7 @@ double TWFparm::WriteBound(double value, const std::string& text) {
   return value;
 }
 
+// Only a whole number can be too large for its variable. A float takes the nearest value that it can hold.
 bool TWFparm::FitsBound(double value) const {
   return std::visit(
       [&]<class Variable>(Variable* variable) {
@@ -451,6 +470,8 @@ std::optional<double> TWFparm::BoundNumberOtherThan(double seen) const {
           if (!variable) return std::nullopt;
           using T = typename Variable::value_type;
           const T now = *variable;
+          // `seen` is compared as the variable would hold it, since a float may round it. A number that is
+          // not finite cannot be a parameter's value, so it is passed over.
           if (now != InType<T>(seen) && std::isfinite(static_cast<double>(now))) return now;
         }
         return std::nullopt;
@@ -470,8 +491,9 @@ bool TWFparm::BoundDiffers() const {
   return IsText() ? BoundTextOtherThan(GetText()).has_value() : BoundNumberOtherThan(value_).has_value();
 }
 
-// Whoever set the parameter since its value was read here has the last word.
 void TWFparm::LoadBound() {
+  // The value changes only if it is still the one that was compared. If another thread has set the parameter
+  // meanwhile, that newer value stays.
   if (!IsText()) {
     double seen = value_;
     const auto now = BoundNumberOtherThan(seen);
@@ -482,6 +504,7 @@ void TWFparm::LoadBound() {
   const auto now = BoundTextOtherThan(seen);
   if (!now) return;
   details_.with([&](Details& details) {
+    // Here too, a text that another thread has set meanwhile stays.
     if (details.text != seen) return;
     details.text = *now;
     value_ = ValueOfText(*now, details.choices);
@@ -499,7 +522,9 @@ void TWFparm::TellBoundChange() {
 }
 
 TWFparm::Description TWFparm::Describe() const {
+  // Format takes the lock of `details_`, so it has to be called before that lock is held.
   const std::string shown = Format(forDisplay);
+  // The peer gets the newest value, which the program may have written into the bound variable.
   const double value = GetDouble();
   return details_.with([&](const Details& details) {
     Description description{.type = type_,
@@ -512,6 +537,7 @@ TWFparm::Description TWFparm::Describe() const {
                             .displayText = shown,
                             .excluded = Excluded(details),
                             .choices = {}};
+    // A special type of text is stored with a plain format. The peer gets the format that names the type.
     for (const auto& [type, format] : typeFormats) {
       if (type_ == type) description.format = format;
     }
@@ -524,6 +550,7 @@ bool TWFparm::ApplyDescription(const Description& description) {
   if (!IsValid() || !name_.empty() || IsBound()) return false;
   if (description.type < int8 || description.type > date) return false;
   editing_ = false;
+  // The peer's text for display already contains the peer's own offset.
   offset_ = 0;
   TWFchoices choices;
   if (!description.choices.empty()) {

@@ -8,8 +8,9 @@
 
 namespace {
 
-constexpr std::size_t longestText = 63;
+constexpr std::size_t longestText = 63;  ///< in bytes
 
+/// Returns how many digits the text begins with.
 std::size_t CountDigits(std::string_view text) {
   return std::min(text.find_first_not_of("0123456789"), text.size());
 }
@@ -39,18 +40,23 @@ bool TWFparmFormat::Split(std::string_view format) {
       format.remove_prefix(2);
       continue;
     }
+    // There is only one value to show.
     if (!conversion_.empty()) return false;
 
+    // A conversion consists of '%', flags, width, precision and letter. These are the places where its parts
+    // begin.
     const std::size_t width = std::min(format.find_first_not_of("-+ #0", 1), format.size());
     std::size_t end = width + CountDigits(format.substr(width));
     const std::size_t precision = end;
     if (format.substr(end).starts_with('.')) end += 1 + CountDigits(format.substr(end + 1));
-    // More than two digits would only ask for a text longer than any that is shown.
+    // More than two digits would only ask for a text that is longer than any that is shown. (The precision
+    // also has its point.)
     if (precision - width > 2 || end - precision > 3) return false;
     conversion_ = format.substr(0, end);
     bareConversion_ = '%' + conversion_.substr(precision);
 
     const bool isNumber = argument_ == Argument::number;
+    // The 'l' of "%lf" has no meaning, and the conversion is kept without it.
     if (isNumber && format.substr(end).starts_with('l')) ++end;
     const std::string_view letters = isNumber ? "fFeEgG" : "s";
     if (end == format.size() || letters.find(format[end]) == letters.npos) return false;
@@ -69,6 +75,7 @@ std::string TWFparmFormat::Number(double number) const {
 std::string TWFparmFormat::Show(double number) const {
   const bool takesNumber = argument_ == Argument::number && !conversion_.empty();
   std::string shown = before_ + (takesNumber ? fmt::sprintf(conversion_, number) : "") + after_;
+  // The '-' in front of the number and the sign of a negative number cancel each other out.
   if (Negates() && shown.starts_with("--")) shown.erase(0, 2);
   return std::string(plat::cut(shown, longestText));
 }

@@ -6,6 +6,7 @@
 
 namespace {
 
+/// Returns the text as a JSON string, in quotes.
 std::string Quoted(std::string_view text) {
   std::string quoted = "\"";
   for (const char c : text) {
@@ -19,12 +20,15 @@ std::string Quoted(std::string_view text) {
   return quoted + '"';
 }
 
-/// A number with its place for the sign; `isNegated` for a parameter that is shown negated.
+/// Returns a number as it stands behind the colon. In these JSON texts a blank follows the colon, and the '-'
+/// of a negative number takes the place of this blank. `isNegated`: the parameter shows its numbers with the
+/// opposite sign.
 std::string Signed(const std::string& number, bool isNegated) {
   if (!isNegated) return ' ' + number;
   return number.starts_with('-') ? ' ' + number.substr(1) : '-' + number;
 }
 
+/// Returns the whole part of the number.
 std::string Whole(double value) {
   return fmt::format("{}", plat::clamp_to_integer<std::int64_t>(value));
 }
@@ -50,6 +54,8 @@ std::vector<std::string> TWFparm::JsonItems(bool ownDecimals) const {
   } else if (details.choices) {
     const std::string* const chosen = ChoiceAt(details.choices, value);
     const std::string* const chosenDefault = ChoiceAt(details.choices, default_);
+    // The value may be the index of no choice. Then the text is empty; a default is given as a number
+    // instead.
     add("value", ' ' + Quoted(chosen ? *chosen : ""));
     add("type", " \"enum\"");
     add("default", ' ' + (chosenDefault ? Quoted(*chosenDefault) : Whole(default_)));
@@ -57,6 +63,7 @@ std::vector<std::string> TWFparm::JsonItems(bool ownDecimals) const {
     const auto unsignedText = [](double number) { return ' ' + Whole(std::max(number, 0.0)); };
     add("value", unsignedText(value));
     add("type", " \"int\"");
+    // An unsigned number has a "min" even when it has no limits.
     add("min", unsignedText(min_));
     if (min_ != max_) add("max", unsignedText(max_));
     add("default", unsignedText(default_));
@@ -69,6 +76,7 @@ std::vector<std::string> TWFparm::JsonItems(bool ownDecimals) const {
     add("value", isReal && ownDecimals ? Signed(details.format.Number(value), isNegated) : signedText(value));
     add("type", isReal ? " \"real\"" : " \"int\"");
     if (min_ != max_) {
+      // With the opposite sign, the lowest value becomes the highest.
       add("min", signedText(isNegated ? max_ : min_));
       add("max", signedText(isNegated ? min_ : max_));
     }

@@ -25,16 +25,19 @@ void TWFparmRegistry::Add(TWFparm& parm) {
 }
 
 void TWFparmRegistry::Remove(TWFparm& parm) {
-  std::unique_ptr<TWFparmStore> ended;  // waits for its saver after the lock
+  // `ended` is declared before the lock, so the store in it is destroyed when the lock is free again.
+  // Destroying the store waits for the saver thread.
+  std::unique_ptr<TWFparmStore> ended;
   const std::scoped_lock lock(mutex_);
   std::erase(parms_, &parm);
   if (parm.id() != 0) {
-    // A parameter that had the same id before can be found again.
+    // Another parameter may have the same id, if it was added before. It can be found again now.
     const auto other = std::find_if(parms_.rbegin(), parms_.rend(),
                                     [&](const TWFparm* one) { return one->id() == parm.id(); });
     byId_[parm.id()] = other == parms_.rend() ? nullptr : *other;
   }
   if (!parm.name().empty()) {
+    // The store points to all parameters with names, so it cannot outlive this one.
     store_ = nullptr;
     ended = std::move(ownedStore_);
   }
@@ -48,7 +51,8 @@ std::vector<TWFparm*> TWFparmRegistry::All() const {
   const std::scoped_lock lock(mutex_);
   std::vector<TWFparm*> all = parms_;
   std::ranges::stable_sort(all, [](const TWFparm* a, const TWFparm* b) {
-    // Parameters without an id (0) come last.
+    // Parameters without an id have the id 0. For them the subtraction gives the largest unsigned number, so
+    // they come last.
     return static_cast<unsigned>(a->id() - 1) < static_cast<unsigned>(b->id() - 1);
   });
   return all;

@@ -11,26 +11,36 @@
 
 class TWFparm;
 
-/// The parameters that can be found by id or name. Any thread; finding takes no lock.
+/// The list of all parameters that can be found by their id or name. Any thread may use it, and finding takes
+/// no lock.
 class TWFparmRegistry {
  public:
-  /// The ids are also those of the panel's controls.
+  /// Ids are below this number. They are also the ids of the panel's controls.
   static constexpr int idLimit = 16384;
 
-  /// Never destroyed, as static parameters outlive every other static object.
+  /// Returns the only registry. It is never destroyed, because static parameters still use it when they are
+  /// destroyed at the end of the process.
   static TWFparmRegistry& Instance();
 
-  /// Throws std::logic_error for an id beyond the limit, and for a name after the first Load.
+  /// Throws std::logic_error when no parameter with that name and id can be added: for an id that is out of
+  /// range, and for any name after the first Load.
   void CheckNew(std::string_view name, int id) const;
-  /// Throws as CheckNew.
+  /// Adds a parameter that has an id or a name. Throws as CheckNew does. Of several parameters with one id,
+  /// Find returns the latest.
   void Add(TWFparm& parm);
+  /// Takes the parameter out. If it has a name, this also ends the store, and with it saving and finding by
+  /// name.
   void Remove(TWFparm& parm);
 
+  /// Returns the parameter with that id, or null.
   [[nodiscard]] TWFparm* Find(int id) const;
+  /// Returns all parameters, in the order that TWFparm::All describes.
   [[nodiscard]] std::vector<TWFparm*> All() const;
 
-  /// The store of the named parameters; null before the first Load, which makes it.
+  /// Returns the store of the parameters with names, which saves them and finds them by name. Null before the
+  /// first Load.
   [[nodiscard]] TWFparmStore* Store() const { return store_.load(std::memory_order_acquire); }
+  /// Returns the store, and makes it at the first call.
   TWFparmStore& MakeStore();
 
  private:
@@ -38,5 +48,6 @@ class TWFparmRegistry {
   mutable std::mutex mutex_;
   std::vector<TWFparm*> parms_;  ///< in the order of their making
   std::unique_ptr<TWFparmStore> ownedStore_;
+  // The same store as `ownedStore_`, for readers without the lock.
   std::atomic<TWFparmStore*> store_ = nullptr;
 };

@@ -15,21 +15,23 @@
 
 namespace {
 
-constexpr int scanPeriodMs = 10'000;  ///< between two looks for directly changed bound variables
-constexpr int saveDelayMs = 1000;     ///< further changes join the same save
-constexpr std::uint64_t largestFile = 16 << 20;
+constexpr int scanPeriodMs = 10'000;  ///< between two looks for bound variables that were written directly
+constexpr int saveDelayMs = 1000;     ///< between a change and its save
+constexpr std::uint64_t largestFile = 16 << 20;  ///< in bytes
 
+/// Returns the name of the file that holds the parameter.
 std::string FileOf(std::string_view parameterName) {
   return std::string(parameterName.substr(0, parameterName.find('.'))) + ".par";
 }
 
+/// One line of a parameter file.
 struct StoredValue {
   std::string name, text;
 };
 
-/// What a file holds in its lines "name=value"; other lines say nothing.
+/// Returns the lines "name=value" of a file. All other lines are passed over.
 std::vector<StoredValue> StoredValues(std::string_view content) {
-  if (content.starts_with("\xEF\xBB\xBF")) content.remove_prefix(3);  // an editor's mark
+  if (content.starts_with("\xEF\xBB\xBF")) content.remove_prefix(3);  // the mark by which editors know UTF-8
   std::vector<StoredValue> values;
   for (const std::string& line : plat::text_lines(content)) {
     const std::size_t equals = line.find('=');
@@ -42,22 +44,25 @@ std::vector<StoredValue> StoredValues(std::string_view content) {
 }  // namespace
 
 void TWFparmGroup::CountChange() {
-  // Releases the new value to the thread that takes the count.
+  // With the release order, the thread that takes the count in SaveGroup also sees the new value.
   modified.fetch_add(1, std::memory_order_release);
   changed.set();
 }
 
 TWFparmStore::TWFparmStore(const std::vector<TWFparm*>& parms) {
-  std::map<std::string_view, TWFparm*> byName;  // of two with one name the later counts, as with ids
+  // Sorts the parameters by name. Of two with the same name only the later can be found, as with ids.
+  std::map<std::string_view, TWFparm*> byName;
   for (TWFparm* parm : parms) {
     if (!parm->name_.empty()) byName[parm->name_] = parm;
   }
+  // More than half of the places stay free, so a search soon ends at a free one.
   slots_.resize(std::bit_ceil(2 * byName.size() + 1));
   for (const auto& [name, parm] : byName) names_ += name;
-  std::string_view names = names_;
+  std::string_view names = names_;  // the names that have no slot yet
   for (const auto& [name, parm] : byName) {
     parms_.push_back(parm);
 
+    // The hash tells the place in the table. If that place is taken, the next free one is used.
     const std::size_t hash = std::hash<std::string_view>()(name);
     std::size_t place = hash;
     while (slots_[place & (slots_.size() - 1)].parm) ++place;
@@ -72,12 +77,14 @@ TWFparmStore::TWFparmStore(const std::vector<TWFparm*>& parms) {
 }
 
 TWFparmStore::~TWFparmStore() {
+  // The groups are about to go, so the parameters must no longer count their changes there.
   for (TWFparm* parm : parms_) parm->group_ = nullptr;
   stop_.set();
 }
 
 TWFparm* TWFparmStore::Find(std::string_view name) const {
   const std::size_t hash = std::hash<std::string_view>()(name);
+  // The search begins where the hash points to, and ends at the first free place: see the constructor.
   for (std::size_t place = hash;; ++place) {
     const Slot& slot = slots_[place & (slots_.size() - 1)];
     if (!slot.parm) return nullptr;
@@ -92,6 +99,7 @@ bool TWFparmStore::HoldsParameters(std::string_view content) const {
 
 bool TWFparmStore::Load() {
   logChannel_ = TWFlogger::RegisterChannel("Parms");
+  // No save may come between the files that are read here.
   const auto lock = LockDataFiles();
   bool complete = true;
   for (auto& [file, group] : groups_) {
@@ -107,14 +115,17 @@ bool TWFparmStore::LoadGroup(TWFparmGroup& group) {
   const auto content = plat::read_file(group.file, largestFile);
   const bool isMissing = !content && !plat::file_status(group.file);
   group.mayWrite = isMissing || (content && HoldsParameters(*content));
+  // A missing file is to be written with the present values. So all of them count as changed.
   if (isMissing) group.modified += static_cast<int>(group.parms.size());
   if (!group.mayWrite) {
     TWFlogger::Printf(logChannel_, "cannot read %s, it is left as it is", group.file.c_str());
     unreadableFiles_.push_back(group.file);
+    // The saver thread is woken, because it tells the operator of such a file.
     changed_.set();
   }
   if (isMissing || !group.mayWrite) return false;
   for (const StoredValue& value : StoredValues(*content)) {
+    // A file may hold parameters that no longer exist. Their lines are passed over.
     TWFparm* const parm = Find(value.name);
     if (!parm || parm->Read(value.text, false, TWFparm::Source::file)) continue;
     TWFlogger::Printf(logChannel_, "%s: refused %s=%s", group.file.c_str(), value.name.c_str(),
@@ -127,6 +138,7 @@ bool TWFparmStore::Save(bool checkBound) {
   if (checkBound) {
     for (TWFparm* parm : parms_) parm->TellBoundChange();
   }
+  // The errors are raised after the lock is free again.
   std::vector<std::string> newlyFailed;
   auto lock = LockDataFiles();
   bool complete = true;
@@ -134,6 +146,7 @@ bool TWFparmStore::Save(bool checkBound) {
     if (const int changes = group.modified; changes != 0 && group.mayWrite) {
       TWFlogger::Printf(logChannel_, "saving %s (%d items modified)", file.c_str(), changes);
     }
+    // NoteSave returns true only when this file could be written until now, so the operator is told once.
     const bool isSaved = SaveGroup(group);
     if (NoteSave(file, isSaved)) newlyFailed.push_back(file);
     if (isSaved) continue;
@@ -146,8 +159,10 @@ bool TWFparmStore::Save(bool checkBound) {
 }
 
 bool TWFparmStore::SaveGroup(TWFparmGroup& group) {
+  // Changes that must not be written count as a failed save.
   if (!group.mayWrite) return group.modified == 0;
-  // Taken before the values are read: what changes from now on is counted, and saved, again.
+  // The count is taken before the values are read. So a change that comes from now on is counted anew, and
+  // saved by the next call.
   const int changes = group.modified.exchange(0, std::memory_order_acquire);
   if (changes == 0) return true;
   std::string content;
@@ -155,6 +170,7 @@ bool TWFparmStore::SaveGroup(TWFparmGroup& group) {
     content += parm->name_ + '=' + plat::any_from_utf8(parm->Format(TWFparm::forFile)) + "\r\n";
   }
   if (WriteFilter_ReplaceFile(group.file, content)) return true;
+  // The changes are still not on disk, so the next call tries again.
   group.modified += changes;
   return false;
 }
@@ -163,8 +179,11 @@ void TWFparmStore::SaverThread() {
   std::int64_t nextScan = plat::ticks_ms() + scanPeriodMs;
   while (!stop_.is_set()) {
     const auto wait = std::clamp<std::int64_t>(nextScan - plat::ticks_ms(), 0, scanPeriodMs);
+    // The thread sleeps until there is a change, but only until the next look at the bound variables is due.
     const auto ready = plat::wait_any({&stop_, &changed_}, static_cast<int>(wait));
     TellOfUnreadableFiles();
+    // After a change there is a delay, in which more changes can join. The event `stop_` ends the delay and
+    // the thread.
     if (ready && stop_.wait(saveDelayMs)) return;
     const bool isScanDue = plat::ticks_ms() >= nextScan;
     Save(isScanDue);
@@ -173,7 +192,7 @@ void TWFparmStore::SaverThread() {
 }
 
 void TWFparmStore::TellOfUnreadableFiles() {
-  // The lock is free once the program has read all its files.
+  // The program holds this lock while it loads the parameters. So the operator is told after that.
   auto lock = LockDataFiles();
   const std::vector<std::string> files = std::exchange(unreadableFiles_, {});
   lock.unlock();

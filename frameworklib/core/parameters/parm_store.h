@@ -14,70 +14,87 @@
 
 class TWFparm;
 
-/// The parameters of one file.
+/// The parameters of one file, which are those whose names begin with the same word: "Settings.Skin" is in
+/// "Settings.par".
 struct TWFparmGroup {
   TWFparmGroup(std::string fileName, plat::Event& changedEvent)
       : file(std::move(fileName)), changed(changedEvent) {}
 
-  /// Any thread, the automation cycle included: never waits.
+  /// Notes that a parameter of this group has changed, and wakes the saver thread. Any thread may call this,
+  /// also the automation cycle, as it never waits.
   void CountChange();
 
   const std::string file;
   std::vector<const TWFparm*> parms;  ///< in the order of their names
-  std::atomic<int> modified = 0;      ///< changes since the file was written
-  plat::Event& changed;
+  std::atomic<int> modified = 0;      ///< how many changes the file lacks
+  plat::Event& changed;               ///< wakes the saver thread
 
-  /// False for a file that is there but can't be read: writing it would lose what it holds.
+  /// False before the file was read, and for a file that is there but cannot be used. Such a file is left as
+  /// it is, because writing it would lose what it holds.
   std::atomic<bool> mayWrite = false;
 };
 
-/// The named parameters: finds them, reads their files and saves changed ones a second after the change.
+/// Keeps the parameters that have names: finds them, reads their files, and saves each change a second after
+/// it was made. The thread that saves is called the saver.
 class TWFparmStore {
  public:
-  /// Takes those of the parameters that have names.
+  /// Takes from the list the parameters that have names.
   explicit TWFparmStore(const std::vector<TWFparm*>& parms);
-  /// Ends the saver, after the pass that it may be in.
+  /// Ends the saver thread. If it is just saving, waits until that is done.
   ~TWFparmStore();
   TWFparmStore(const TWFparmStore&) = delete;
   TWFparmStore& operator=(const TWFparmStore&) = delete;
 
+  /// Returns the parameter with that full name, or null.
   [[nodiscard]] TWFparm* Find(std::string_view name) const;
-  /// Whether any line of a file with that content is a parameter of this program. Else the file is damaged,
-  /// or another program's.
+  /// Returns true when a file with that content holds at least one parameter of this program. Otherwise the
+  /// file is damaged, or belongs to another program.
   [[nodiscard]] bool HoldsParameters(std::string_view content) const;
 
-  /// Reads every file; false when one could not be read. The first call starts the saver, which raises
-  /// errorInvalidData for each file that is there and holds no parameter, or can't be opened.
+  /// Reads every file. Returns false when a file is missing or cannot be used. The first call starts the
+  /// saver thread. That thread raises the error errorInvalidData for each file that is there but cannot be
+  /// opened or holds no parameter.
   bool Load();
-  /// Writes the files of changed groups. On return every change made before the call is on disk, also when
-  /// another thread was just writing it; false when a file could not be written. The first failure of each
-  /// file raises errorCannotSave.
+  /// Writes the files of all groups that have changed. Returns false when a file could not be written. When
+  /// this returns true, every change made before the call is on disk, even if another thread was just writing
+  /// it. A file that can no longer be written raises errorCannotSave, once until it could be saved again.
+  /// With `checkBound`, the parameters first take over what the program has written into their bound
+  /// variables.
   bool Save(bool checkBound);
 
-  /// The stored text of one parameter, from its file.
+  /// Returns the stored text of one parameter, read from its file. Needs no store.
   [[nodiscard]] static std::optional<std::string> ReadFromFile(std::string_view name);
 
  private:
+  /// One place of the hash table that finds a parameter by its name.
   struct Slot {
     std::size_t hash = 0;
     std::string_view name;
-    TWFparm* parm = nullptr;
+    TWFparm* parm = nullptr;  ///< null: the place is free
   };
 
-  // Under LockDataFiles().
+  // Both functions read or write one group's file, and return false when that fails. The caller holds
+  // LockDataFiles().
   bool LoadGroup(TWFparmGroup& group);
   bool SaveGroup(TWFparmGroup& group);
 
+  /// The body of the saver thread. Every ten seconds it also takes over what the program has written into
+  /// bound variables.
   void SaverThread();
+  /// Raises errorInvalidData for each file in `unreadableFiles_`.
   void TellOfUnreadableFiles();
 
   std::vector<TWFparm*> parms_;  ///< in the order of their names
-  std::string names_;            ///< in one piece, which spares each look-up a distant read
-  std::vector<Slot> slots_;      ///< a hash table with open addressing; its size is a power of two
-  std::map<std::string, TWFparmGroup, std::less<>> groups_;
-  std::vector<std::string> unreadableFiles_;  ///< of which nobody was told; under LockDataFiles()
+  /// All names one after the other. The slots point into this text, so a look-up does not read the
+  /// parameters, which lie far apart in memory.
+  std::string names_;
+  std::vector<Slot> slots_;  ///< a hash table with open addressing; its size is a power of two
+  std::map<std::string, TWFparmGroup, std::less<>> groups_;  ///< by the names of their files
+  /// The files that cannot be used and that the operator was not told of yet. Used under LockDataFiles().
+  std::vector<std::string> unreadableFiles_;
   plat::Shared<int> logChannel_ = 0;
 
+  // `changed_` wakes the saver thread after a change, and `stop_` ends it.
   plat::Event changed_;
   plat::Event stop_{plat::Event::Reset::manual};
   std::once_flag saverStarted_;

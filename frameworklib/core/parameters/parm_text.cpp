@@ -15,15 +15,17 @@
 
 namespace {
 
-constexpr std::size_t longestText = 63;
+constexpr std::size_t longestText = 63;  ///< in bytes
 
 bool IsDigit(char c) {
   return c >= '0' && c <= '9';
 }
 
-/// The number at the start of a text, in the C locale whatever the process's; infinite when it is too large.
+/// Returns the number with which a text begins; none when it begins with anything else. A number that is too
+/// large becomes infinite. The decimals always follow a point, whatever the language settings of the process.
 std::optional<double> LeadingNumber(std::string_view text) {
   text = plat::trimmed_front(text);
+  // The reader of numbers knows no '+'. But "+-5" must not become -5.
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
   double number = 0;
   const std::errc error = std::from_chars(text.data(), text.data() + text.size(), number).ec;
@@ -31,6 +33,7 @@ std::optional<double> LeadingNumber(std::string_view text) {
   return error == std::errc() ? number : std::numeric_limits<double>::infinity();
 }
 
+/// Returns the index of the choice with exactly that text.
 std::optional<std::size_t> IndexOf(const TWFchoices& choices, std::string_view text) {
   if (!choices) return std::nullopt;
   const auto found = std::ranges::find(*choices, text);
@@ -38,6 +41,7 @@ std::optional<std::size_t> IndexOf(const TWFchoices& choices, std::string_view t
   return found - choices->begin();
 }
 
+/// Returns the text without the excluded characters.
 std::string Without(std::string_view excluded, std::string_view text) {
   const std::wstring characters = plat::wide(excluded);
   std::wstring kept = plat::wide(text);
@@ -45,12 +49,14 @@ std::string Without(std::string_view excluded, std::string_view text) {
   return plat::utf8(kept);
 }
 
-/// An address "a.b.c.d" in its plain form, without leading zeros that other programs read as octal.
+/// Returns an address "a.b.c.d" without leading zeros, because other programs take a number with leading
+/// zeros for an octal one. None when the text is no address, or one that begins with 0.
 std::optional<std::string> PlainAddress(std::string_view text) {
   std::array<int, 4> bytes{};
   const char* at = text.data();
   const char* const end = text.data() + text.size();
   for (int& byte : bytes) {
+    // A point stands before each part but the first.
     if (&byte != bytes.data() && (at == end || *at++ != '.')) return std::nullopt;
     if (at == end || !IsDigit(*at)) return std::nullopt;
     const auto [next, error] = std::from_chars(at, end, byte);
@@ -61,17 +67,20 @@ std::optional<std::string> PlainAddress(std::string_view text) {
   return fmt::format("{}.{}.{}.{}", bytes[0], bytes[1], bytes[2], bytes[3]);
 }
 
-/// The six digits of a time HHMMSS or a date DDMMYY, filled up with zeros while it is being typed. Takes
-/// separators too ("9:05:00", "12.30", "26/12/2025"), with which files and peers hold them.
+/// Returns the six digits of a time HHMMSS or a date DDMMYY. Digits that are missing at the end become zeros,
+/// because the operator may still be typing. Also takes the separators with which files and peers write a
+/// time or date, such as "9:05:00", "12.30" and "26/12/2025". None for any other text.
 std::optional<std::string> SixDigits(std::string_view text) {
   constexpr std::string_view separators = ":/.";
   std::string digits;
   if (text.find_first_of(separators) == text.npos) {
     digits = text.substr(0, 6);
   } else {
+    // Each field has to give two digits.
     while (!text.empty()) {
       std::string_view field = text.substr(0, text.find_first_of(separators));
       text.remove_prefix(std::min(field.size() + 1, text.size()));
+      // The third field may be a year with four digits, such as 2025. Its century is left out.
       if (digits.size() == 4 && field.size() == 4 && field.starts_with("20")) field.remove_prefix(2);
       if (field.size() == 1) digits += '0';
       digits += field;
@@ -83,19 +92,24 @@ std::optional<std::string> SixDigits(std::string_view text) {
   return digits;
 }
 
-/// Seconds since midnight, or since 1970 at the local midnight that a date begins with. No date is 0.
+/// Returns the seconds since midnight for a time. For a date returns the seconds from 1970 to the local
+/// midnight at which the day begins, and 0 for the date 000000, which means "no date". None for a time or
+/// date that does not exist, and for a date before 2008.
 std::optional<double> SecondsOf(TWFparm::Type type, const std::string& sixDigits) {
   const auto field = [&](int i) { return (sixDigits[2 * i] - '0') * 10 + sixDigits[2 * i + 1] - '0'; };
-  const int first = field(0), second = field(1), third = field(2);
+  const int hourOrDay = field(0), minuteOrMonth = field(1), secondOrYear = field(2);
   if (type == TWFparm::timeOfDay) {
-    if (first > 23 || second > 59 || third > 59) return std::nullopt;
-    return first * 3600 + second * 60 + third;
+    if (hourOrDay > 23 || minuteOrMonth > 59 || secondOrYear > 59) return std::nullopt;
+    return hourOrDay * 3600 + minuteOrMonth * 60 + secondOrYear;
   }
   if (sixDigits == "000000") return 0;
-  // 29 February is taken in every year. In a common year it stands for 1 March.
-  const std::chrono::month_day day{std::chrono::month(second), std::chrono::day(first)};
-  if (!day.ok() || third < 8) return std::nullopt;
-  return plat::seconds_of({.year = 2000 + third, .month = second, .day = first}, plat::Zone::local);
+  // The check knows no year, so it takes 29 February in every year. In a common year that day stands for 1
+  // March.
+  const std::chrono::month_day day{std::chrono::month(minuteOrMonth), std::chrono::day(hourOrDay)};
+  constexpr int firstYear = 8;  // 2008
+  if (!day.ok() || secondOrYear < firstYear) return std::nullopt;
+  return plat::seconds_of({.year = 2000 + secondOrYear, .month = minuteOrMonth, .day = hourOrDay},
+                          plat::Zone::local);
 }
 
 }  // namespace
@@ -131,7 +145,8 @@ bool TWFparm::Read(std::string_view text, bool strictChoices, Source source) {
                     : ReadNumber(text, strictChoices, source, details);
   });
   if (source == Source::file && editing_) {
-    // What a restore brings is the value that counts, and the one that a cancelled edit goes back to.
+    // The file is loaded while the operator edits the parameter, for example after a restore. His edit stays
+    // as it is. The loaded value counts meanwhile, and is the one to which a cancelled edit goes back.
     if (!reading.accepted) return false;
     const double held = WriteBound(type_ < real32 ? std::trunc(reading.value) : reading.value, reading.text);
     details_.with([&](Details& details) {
@@ -140,7 +155,7 @@ bool TWFparm::Read(std::string_view text, bool strictChoices, Source source) {
     });
     return true;
   }
-  // An edit shows what was typed so far, right or wrong.
+  // An open edit shows what was typed so far, even when it is refused.
   if (reading.accepted || editing_) {
     if (IsText()) {
       PutText(std::move(reading.text));
@@ -153,21 +168,27 @@ bool TWFparm::Read(std::string_view text, bool strictChoices, Source source) {
 
 TWFparm::Reading TWFparm::ReadNumber(std::string_view text, bool strictChoices, Source source,
                                      const Details& details) const {
-  // A file holds the index of a choice, and the number as it is where the display negates it.
+  // A text from a file is read differently: a choice stands there as its index, and a number always has its
+  // own sign, even if the parameter shows it with the opposite one.
   const bool isStored = source == Source::file;
   if (details.choices && !(isStored && LeadingNumber(text))) {
+    // The text of a choice stands for the choice's index. Any other text is read as a number below.
     if (const auto index = IndexOf(details.choices, text)) return {true, static_cast<double>(*index), {}, 0};
+    // -1 is the index of no choice, so an open edit then shows none.
     if (strictChoices && !(text.size() == 1 && IsDigit(text[0]))) return {false, -1, {}, 0};
   }
 
+  // Where the display puts a '-' in front of the number, a typed '-' is that sign and not part of the number.
   const bool isNegated = !isStored && details.format.Negates() && text.starts_with('-');
   std::optional<double> number = LeadingNumber(isNegated ? text.substr(1) : text);
   if (text == "off") number = 0;
   if (text == "on") number = 1;
+  // A typed text may hold no number yet, and counts as 0 then. A file must hold a number.
   if (isStored && !number) return {};
 
   const double value = number.value_or(0) - offset_;
   if (!std::isfinite(value)) return {};
+  // A lone sign is remembered, because the value 0 cannot show it.
   const int sign = number ? 0 : text.starts_with('-') ? -1 : text.starts_with('+') ? 1 : 0;
   return {Accepts(value, source, details.choices), value, {}, static_cast<std::int8_t>(sign)};
 }
@@ -176,19 +197,21 @@ bool TWFparm::Accepts(double value, Source source, const TWFchoices& choices) co
   if (choices && !ChoiceAt(choices, value)) return false;
   const bool isInRange = min_ == max_ || (value >= min_ && value <= max_);
   if (source == Source::typed) return isInRange;
-  // What the program itself stores comes back: any choice, a default that says "not set", a measurement.
+  // From a file comes what the program itself has stored. That can lie outside the limits: the index of a
+  // choice, a default that means "not set", or a measured value.
   return (isInRange || choices || value == default_ || anyStoredValue_) && FitsBound(value);
 }
 
 TWFparm::Reading TWFparm::ReadText(std::string_view text, bool strictChoices, Source source,
                                    const Details& details) const {
   const bool isChoice = IndexOf(details.choices, text).has_value();
+  // With `strictChoices`, only a choice or a single digit is accepted: see TWFtextOptions.
   if (details.choices && !isChoice && strictChoices && !(text.size() == 1 && IsDigit(text[0]))) return {};
 
   std::string clean = CleanText(text);
   switch (type_) {
     case address: {
-      // An address that was never set is stored as an empty text.
+      // An address that was never set stands in its file as an empty text.
       if (clean.empty() && source == Source::file) return {true, 0, {}, 0};
       const auto plain = PlainAddress(clean);
       return {plain.has_value(), 0, plain.value_or(clean), 0};
@@ -196,11 +219,13 @@ TWFparm::Reading TWFparm::ReadText(std::string_view text, bool strictChoices, So
     case timeOfDay:
     case date: {
       if (clean.empty()) return {true, 0, {}, 0};
+      // A text that gives no six digits is dropped, and an open edit goes on showing the text from before.
       const auto digits = SixDigits(clean);
       if (!digits) return {false, 0, details.text, 0};
       return {SecondsOf(type_, *digits).has_value(), 0, *digits, 0};
     }
     default:
+      // A choice is taken as it is, even with characters that cannot be typed.
       return {true, 0, isChoice ? clean : Without(details.excluded, clean), 0};
   }
 }
@@ -232,6 +257,7 @@ std::optional<std::string> TWFparm::TextOfValue(double value) const {
   }
   if (type_ == date) {
     if (*whole == 0) return "";
+    // Only the years that can be typed have a text.
     const plat::Calendar day = plat::calendar(*whole, plat::Zone::local);
     const auto digits = fmt::format("{:02}{:02}{:02}", day.day, day.month, day.year % 100);
     if (day.year / 100 == 20 && SecondsOf(date, digits)) return digits;
@@ -246,9 +272,11 @@ std::string TWFparm::Format(Form form) const {
 std::string TWFparm::FormatText(Form form) const {
   const auto written = BoundTextOtherThan(GetText());
   return details_.with([&](const Details& details) {
+    // `written` is what the program has written into the bound variable. There is none while an edit is open.
     const std::string shown =
         written.value_or(editing_ && form == forFile ? details.savedText : details.text);
     if (type_ != timeOfDay && type_ != date) return form == forFile ? shown : details.format.Show(shown);
+    // Times and dates are kept as six digits, and get their separators here.
     const std::string digits = SixDigits(shown).value_or("000000");
     const char separator = type_ == date ? '/' : ':';
     return digits.substr(0, 2) + separator + digits.substr(2, 2) + separator + digits.substr(4);
@@ -256,6 +284,7 @@ std::string TWFparm::FormatText(Form form) const {
 }
 
 std::string TWFparm::FormatValue(Form form) const {
+  // As in FormatText, a value that the program has written into the bound variable comes first.
   const double own = form == forFile ? GetDouble() : GetRawDouble();
   const double value = BoundNumberOtherThan(own).value_or(own);
   if (form == forFile) {
@@ -267,6 +296,7 @@ std::string TWFparm::FormatValue(Form form) const {
       const std::string* const choice = ChoiceAt(details.choices, value);
       return choice ? *choice : "";
     }
+    // The operator has typed only a sign so far. It is shown with a 0, which the next digit replaces.
     if (sign_ != 0) return sign_ < 0 ? "-0" : "+0";
     return details.format.Show(value + offset_);
   });
@@ -277,6 +307,7 @@ std::string TWFparm::FormatNumber(double number) const {
 }
 
 std::string TWFparm::Excluded(const Details& details) const {
+  // Signs are refused only for a number whose limits allow nothing below 0.
   const bool isNeverNegative = max_ > min_ && min_ >= 0;
   switch (type_) {
     case text:
@@ -305,12 +336,12 @@ int TWFparm::maxLength() const {
     case text:
       return longestText;
     case address:
-      return 15;
+      return 15;  // "255.255.255.255"
     case timeOfDay:
     case date:
-      return 6;
+      return 6;  // "HHMMSS" or "DDMMYY"
     default:
-      return 20;
+      return 20;  // any number, whatever its limits
   }
 }
 
