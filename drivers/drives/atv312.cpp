@@ -9,12 +9,17 @@ using namespace cia402;
 
 namespace {
 
+// Where the values lie in the process data. The inverter sends its status word and the motor's speed.
 constexpr ACC_FIELD statusWord = ACC_FIELD::Word(0), actualSpeed = ACC_FIELD::Word(2).Signed();
+// The inverter receives its control word and the speed that the motor is to have.
 constexpr ACC_FIELD controlWord = ACC_FIELD::Word(0), targetSpeed = ACC_FIELD::Word(1).Signed();
+// While this bit of the control word is set, the inverter's own terminals start and stop the motor. The
+// monitors show the bit as "Reverse".
 constexpr ACC_FIELD terminalsCommand = ACC_FIELD::Bit(11);
 
-// The inverter's sixth process-data objects get the default identifiers of the second, so the driver
-// exchanges them as its second.
+/// The process data as the monitors show them, bit by bit. The inverter exchanges them in its sixth objects.
+/// These get the identifiers that the second objects have by default, so they are the second ones for the
+/// driver. The monitors show them as number 6.
 constexpr io::Row ioRows[] = {
     io::Title("Status and inputs"),
     io::Received(2, "6"),
@@ -59,17 +64,27 @@ constexpr io::Row ioRows[] = {
 };
 
 using enum ACC_DEV::PdoCommunication::Kind;
+constexpr int onChange = 255;  // a type of transmission
+constexpr int asItIs = -1;     // leaves the inverter's setting
+/// How the inverter exchanges its objects. A row has the object's kind and number, its identifier without the
+/// node's number, and the type of transmission. After these come the least time between two messages, in
+/// 100 µs, and the longest time without one, in ms. The driver uses nothing of object 1.
 constexpr ACC_DEV::PdoCommunication communication[] = {
-    {nodeTransmits, 1, 0x180, -1, 0, 10'000},
-    {nodeTransmits, 6, 0x280, 255, 0, 60'000},
-    {nodeReceives, 6, 0x300, 255, 0, 0},
+    {nodeTransmits, 1, 0x180, asItIs, 0, 10'000},
+    {nodeTransmits, 6, 0x280, onChange, 0, 60'000},
+    {nodeReceives, 6, 0x300, onChange, 0, 0},
 };
+/// The word with the digital inputs, and with the relays.
 constexpr std::uint32_t logicWord = Mapped(0x2016, 0x29, 16);
+/// What the objects consist of.
 constexpr ACC_DEV::PdoMapping mapping[] = {
+    // Status word, digital inputs, speed, analog input.
     {nodeTransmits, 6, {Mapped(0x6041, 0, 16), logicWord, Mapped(0x6044, 0, 16), Mapped(0x2016, 0x2B, 16)}},
+    // Control word, speed, relays, analog output.
     {nodeReceives, 6, {Mapped(0x6040, 0, 16), Mapped(0x6042, 0, 16), logicWord, Mapped(0x2016, 0x3E, 16)}},
 };
 
+/// `extendedControl` takes orders to the inverter, such as that to save its parameters.
 constexpr DeviceObject softwareVersion{0x2003, 3, 2}, extendedControl{0x2037, 5, 2};
 
 }  // namespace
@@ -86,13 +101,15 @@ ATV312::ATV312(std::string_view name, int id, std::string_view address)
   OfferChannels(digitalOut, commands_, {.count = 8, .bit = 40});
   OfferChannels(analogOut, commands_, {.bit = 48});
   DescribeIo(ioRows);
-  AddSdoTable(ObjectNames(), "ccr");
+  AddSdoTable(ObjectNames(), "ccr");  // the extension of a dump
 }
 
 int ATV312::InitDevice() {
-  PulseReset();  // it has not told yet whether it has a fault
+  // The inverter has not told yet whether it has a fault, so it is reset without looking for one.
+  PulseReset();
   if (!device->ConfigurePDOs(communication, mapping)) return initFailed;
   if (const int result = DownloadConfigFile(); result != initReady) return result;
+  // Each half byte of this number is a digit of the version: 0x5154 means "V5.1 IE54".
   const std::int64_t digits = ReadNumber(softwareVersion).value_or(0);
   const auto digit = [&](int n) { return digits >> 4 * n & 0xF; };
   version.set(fmt::format("ATV312 V{}.{} IE{}{}", digit(3), digit(2), digit(1), digit(0)));
@@ -101,7 +118,7 @@ int ATV312::InitDevice() {
 }
 
 int ATV312::DownloadConfigFile() {
-  constexpr int saveParameters = 2;
+  constexpr int saveParameters = 2;  // an order for `extendedControl`
   if (configFile_.empty()) return initReady;
   bool hasChanged = false;
   const int result = DownloadDictionary(configFile_, Download::differences, &hasChanged);
@@ -116,7 +133,7 @@ bool ATV312::ResetFault() {
 
 void ATV312::PulseReset() {
   constexpr int stepMs = 500;
-  plat::Event never;
+  plat::Event never;  // is never set, so each wait lasts for its full time
   Write(object::controlWord, control::off);
   Upward.Wait(never, stepMs);
   Write(object::controlWord, control::resetFault);
@@ -135,12 +152,14 @@ bool ATV312::SetConfig(std::string_view name, TWFvalues values) {
 
 void ATV312::SetTerminalControl(bool on) {
   hasTerminalControl_ = on;
+  // The terminals only start and stop the motor. Its speed still comes with the process data.
   if (on) commands_.Set(targetSpeed, SpeedWord(axes[0].jogSpeed));
 }
 
 // The cycle
 
 void ATV312::ReadProcessData() {
+  // Without new process data there is nothing to read.
   if (device->rxChanged == 0) return;
   const std::int64_t word = status_.Get(statusWord);
   axes[0].speed = static_cast<std::int32_t>(status_.Get(actualSpeed));
@@ -157,14 +176,17 @@ void ATV312::Process() {
   RaiseEmergency();
   const bool isAtTerminals = hasTerminalControl_;
   commands_.Set(terminalsCommand, isAtTerminals);
-  // A reset leaves the inverter with another control word than the process data, which only go out when they
-  // change: so they are sent again. Not in a jog, which the inverter would then start again after a fault has
-  // stopped it.
+  // A reset leaves the inverter with another control word than that of the process data. These are only sent
+  // when they change, so they have to be sent again. That waits until no jog is under way: after a fault has
+  // stopped the motor, the control word of the jog would start it again.
   const bool mayResend = isAtTerminals || state_.Is(State::idle);
   if (mayResend && wasControlBypassed_ && wasControlBypassed_.exchange(false)) device->txPdos[1].due = true;
   if (isAtTerminals) {
-    // The state stands still, but nobody is kept waiting for a released jog or another motion.
+    // The driver carries out no jog now: also a jog that was under way has to wait. NextJog ends released
+    // jogs and refuses other motions, so that nobody waits for them in vain.
     (void)NextJog();
+    // A released jog whose motor has yet to stop gets its full time for that when the terminals give control
+    // back.
     state_.ResetTimer();
   } else {
     RunJog();
@@ -180,6 +202,7 @@ void ATV312::RunJog() {
     case State::power:
     case State::waitExec:
     case State::waitRelease:
+      // Only the last of these three states is ever found here.
       if (IsJogHeld()) return SendJogSpeed();
       commands_.Set(targetSpeed, 0);
       Log(logWords, "Jog Released");
@@ -190,10 +213,11 @@ void ATV312::RunJog() {
         state_.Go(State::waitRelease);
         return;
       }
-      commands_.Set(targetSpeed, 0);  // the terminals may have had another since the release
+      commands_.Set(targetSpeed, 0);  // since the release, "Terminal Control" may have set another speed
       if (!status_.IsSet(actualSpeed)) {
         state_.Go(State::end);
       } else if (state_.HasLasted(longestStopMs)) {
+        // The motor has taken too long to stop, so it loses its power.
         commands_.Set(controlWord, control::off);
         EndJog(errorJogTimeout);
         state_.Go(State::idle);
@@ -201,6 +225,7 @@ void ATV312::RunJog() {
       return;
     case State::end:
       EndJog();
+      // The motor loses its power, but the inverter stays ready for the next jog.
       commands_.Set(controlWord, control::switchedOn);
       return state_.Go(State::idle);
   }
@@ -208,12 +233,15 @@ void ATV312::RunJog() {
 
 void ATV312::PowerUp() {
   const std::int64_t word = status_.Get(statusWord);
+  // The inverter goes from "disabled" to "ready", to "switched on" and to "enabled". It gets the order for a
+  // step when it shows the step before.
   if ((word & status::disabled) != 0) return commands_.Set(controlWord, control::shutDown);
   if ((word & status::ready) == 0) return;
   if ((word & status::switchedOn) == 0) return commands_.Set(controlWord, control::switchedOn);
   SendJogSpeed();
   LogJogRequest(static_cast<int>(commands_.Get(targetSpeed)));
   commands_.Set(controlWord, control::enabled);
+  // The state `power` is over at once. It is entered all the same, so that the log of the states names it.
   state_.Go(State::power);
   state_.Go(State::waitRelease);
 }

@@ -1,4 +1,5 @@
-// The names of an ATV312's parameters, for dumps and for the error of a dictionary that it refuses.
+// The names of an ATV312's parameters. They stand in dumps, and in the error when the inverter refuses a
+// value of its dictionary.
 
 #include "drivers/drives/atv312.h"
 

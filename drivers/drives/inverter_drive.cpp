@@ -16,11 +16,11 @@ InverterDrive::InverterDrive(std::string_view name, int id, std::string_view add
 }
 
 void InverterDrive::Unload() {
-  // Without a master the inverter's relays stay as they are, and a wiper, a pump or a heater would go on.
   for (ACC_IMAGE& image : sent_) image.Store(0);
 }
 
 void InverterDrive::RaiseEmergency() {
+  // The code is taken out of the device, so that the next cycle does not raise the same emergency again.
   const auto [code, errorRegister] = device->emergency.with(
       [](ACC_DEV::Emergency& last) { return std::pair(std::exchange(last.code, 0), last.errorRegister); });
   if (code != 0) SetError(accDeviceFailure, code, errorRegister);
@@ -28,6 +28,8 @@ void InverterDrive::RaiseEmergency() {
 
 void InverterDrive::LogStatus(const char* title, unsigned word, std::span<const BitTexts> texts) {
   if (!Logs(logWords) || std::exchange(loggedStatus_, word) == word) return;
+  // LogBits shows the names of set bits only. Here each bit has got its text already, so all bits count as
+  // set.
   std::array<std::string_view, 16> chosen;
   for (std::size_t bit = 0; bit < texts.size(); ++bit) {
     chosen[bit] = (word >> bit & 1) != 0 ? texts[bit].set : texts[bit].clear;

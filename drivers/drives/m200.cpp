@@ -11,12 +11,17 @@ using cia402::Mapped;
 
 namespace {
 
-// The fields of the first received and the first sent object. `word` and `frequency` lie in both.
-constexpr ACC_FIELD word = ACC_FIELD::Word(0), frequency = ACC_FIELD::Word(1).Signed();
+// Where the values lie in the first received and the first sent object. `frequency` lies in both: the present
+// one, and the one that the motor is to have.
+constexpr ACC_FIELD frequency = ACC_FIELD::Word(1).Signed();
+// The status word and two of its bits. `atZero` means that the motor stands.
+constexpr ACC_FIELD statusWord = ACC_FIELD::Word(0);
 constexpr ACC_FIELD healthy = ACC_FIELD::Bit(0), atZero = ACC_FIELD::Bit(2);
+// Bits of the control word. The motor turns only while `enable`, `automatic` and `run` are set.
 constexpr ACC_FIELD enable = ACC_FIELD::Bit(0), reverse = ACC_FIELD::Bit(4), run = ACC_FIELD::Bit(5);
 constexpr ACC_FIELD automatic = ACC_FIELD::Bit(7), reset = ACC_FIELD::Bit(13);
 
+/// The process data as the monitors show them, bit by bit.
 constexpr io::Row ioRows[] = {
     io::Title("Status and inputs"),
     io::Received(1),
@@ -66,33 +71,50 @@ constexpr io::Row ioRows[] = {
     io::Unsigned(16, "A.OUT:1"),
 };
 
-// The inverter's third process-data objects get the default identifiers of the second, so the driver
-// exchanges them as its second.
 using enum ACC_DEV::PdoCommunication::Kind;
+constexpr int onChange = 255;  // a type of transmission
+constexpr int asItIs = -1;     // leaves the inverter's setting
+/// How the inverter exchanges its objects. A row has the object's kind and number, its identifier without the
+/// node's number, and the type of transmission. For what the inverter sends, the row also has the least time
+/// between two messages, and the longest time without one, in ms. The inverter's third objects get the
+/// identifiers that the second ones have by default, so they are the second ones for the driver.
 constexpr ACC_DEV::PdoCommunication communication[] = {
-    {nodeTransmits, 1, 0x180, 255, -1, 200},
-    {nodeReceives, 1, 0x200, 255},
-    {nodeTransmits, 3, 0x280, 255, -1, 200},
-    {nodeReceives, 3, 0x300, 255},
+    {nodeTransmits, 1, 0x180, onChange, asItIs, 200},
+    {nodeReceives, 1, 0x200, onChange},
+    {nodeTransmits, 3, 0x280, onChange, asItIs, 200},
+    {nodeReceives, 3, 0x300, onChange},
 };
+/// What the objects consist of.
 constexpr ACC_DEV::PdoMapping mapping[] = {
+    // Status word, frequency.
     {nodeTransmits, 1, {Mapped(0x200A, 40, 16), Mapped(0x2002, 1, 16)}},
+    // Control word, frequency.
     {nodeReceives, 1, {Mapped(0x2006, 42, 16), Mapped(0x2001, 21, 16)}},
+    // Digital inputs, the two analog inputs.
     {nodeTransmits, 3, {Mapped(0x2008, 20, 16), Mapped(0x2007, 1, 16), Mapped(0x2007, 2, 16)}},
+    // Digital output, analog output.
     {nodeReceives, 3, {Mapped(0x2012, 31, 16), Mapped(0x2012, 11, 16)}},
 };
+/// Objects that each start writes into the inverter: index, sub-index, length and value. The first is
+/// parameter 08.022, the source or destination of digital input and output 2. The others belong to the
+/// inverter's bus module.
 constexpr ACC_DEV::SdoWrite defaults[] = {{0x2008, 22, 2, 0}, {0x2831, 3, 4, 6042}, {0x2831, 2, 4, 2}};
 
 constexpr DeviceObject softwareVersion{0x100A, 0, 16}, controlWord{0x2006, 42, 2};
 constexpr DeviceObject ratedFrequency = DeviceObject{0x2005, 6, 4}.Signed();
 constexpr DeviceObject ratedSpeed = DeviceObject{0x2005, 8, 4}.Signed();
-/// The inverter tells the object's length, which is 6 bytes at most.
+/// A setting of the maker's for the inverter's bus module, which each start sets to 1. Reading it tells how
+/// long it is: 6 bytes at most.
 constexpr DeviceObject busModuleSwitch{0x2101, 14, 6};
 
+/// The objects in which the inverter notes the name of its dictionary.
 constexpr DeviceObject nameObjects[] = {{0x200B, 79, 4}, {0x200B, 80, 4}, {0x200B, 81, 4}, {0x200B, 82, 4}};
-constexpr DriveDictionary::Kind dictionaryKind{"Unidrive M200", nameObjects, 16,
-                                               TWFdrv::Download::differences};
+constexpr DriveDictionary::Kind dictionaryKind{.device = "Unidrive M200",
+                                               .nameObjects = nameObjects,
+                                               .nameLength = 16,
+                                               .download = TWFdrv::Download::differences};
 
+/// The rated speed is in tenths of a revolution per minute.
 constexpr std::int64_t ratingUnitsPerRpm = 10;
 
 }  // namespace
@@ -105,14 +127,16 @@ M200::M200(std::string_view name, int id, std::string_view address)
     : InverterDrive(name, id, address, ACC_DEV::heartbeat),
       state_(Name(), "IDLE, JOG_START, JOG_WAIT_RESET, JOG_WAIT_RELEASE, JOG_WAIT_END, JOG_END"),
       dictionary_(*this, dictionaryKind) {
-  constexpr int firstAnalogOutput = 0x417F;
-  outputs_.Set(ACC_FIELD::Word(1), firstAnalogOutput);
+  // The analog output has this value, in the inverter's own unit, unless a variable of the machine is bound
+  // to it.
+  constexpr int initialAnalogOutput = 0x417F;
+  outputs_.Set(ACC_FIELD::Word(1), initialAnalogOutput);
   OfferChannels(digitalIn, inputs_, {.count = 4, .bit = 1});
   OfferChannels(analogIn, inputs_, {.count = 2, .bit = 16});
   OfferChannels(digitalOut, outputs_, {.count = 1});
   OfferChannels(analogOut, outputs_, {.count = 1, .bit = 16});
   DescribeIo(ioRows);
-  AddSdoTable(ObjectNames(), "ccr");
+  AddSdoTable(ObjectNames(), "ccr");  // the extension of a dump
 }
 
 bool M200::SetConfig(std::string_view name, TWFvalues values) {
@@ -124,10 +148,11 @@ bool M200::SetConfig(std::string_view name, TWFvalues values) {
 
 bool M200::ResetFault() {
   constexpr int pulseMs = 200;
+  // The control word is written past the process data, because the cycle may not run yet.
   Write(controlWord, static_cast<std::int64_t>(reset.Mask()));
   plat::sleep_ms(pulseMs);
   Write(controlWord, 0);
-  commands_.Store(0);
+  commands_.Store(0);  // so the process data agree with what the inverter has now
   return true;
 }
 
@@ -147,6 +172,7 @@ int M200::InitDevice() {
 }
 
 void M200::SetUpObjects() {
+  // The setting has to be written with its own length, so it is read first.
   std::array<std::uint8_t, busModuleSwitch.length> present{};
   const int length = device->ReadSdo(busModuleSwitch.index, busModuleSwitch.subIndex, present);
   if (length > 0) device->WriteSdoValue(busModuleSwitch.index, busModuleSwitch.subIndex, length, 1);
@@ -155,6 +181,9 @@ void M200::SetUpObjects() {
 }
 
 void M200::ReadVersion() {
+  // The text goes on behind the version, as in "V01.04.02.06 CAN". So it is cut at the first character that
+  // is neither a digit nor a point. The search begins behind the first 8 characters, because the
+  // version begins with a letter.
   constexpr std::size_t alwaysKept = 8;
   const std::string text = ReadText(softwareVersion).value_or("");
   version.set("M200 " + text.substr(0, text.find_first_not_of("0123456789.", alwaysKept)));
@@ -166,7 +195,7 @@ int M200::UpdateDictionary() {
   if (const int result = dictionary_.Download(); result != initReady) return result;
   Write(cia402::object::storeParameters, cia402::saveSignature);
   plat::sleep_ms(savingMs);
-  TheBus.ClearError();  // it may leave the bus while it saves
+  TheBus.ClearError();  // the inverter may leave the bus while it saves, which is no fault
   return initReady;
 }
 
@@ -174,18 +203,19 @@ void M200::ReadRating() {
   const auto read = [this](DeviceObject object, std::int64_t& rating) {
     if (const std::int64_t value = ReadNumber(object).value_or(0); value > 0) rating = value;
   };
-  read(ratedFrequency, maxHz_);
-  read(ratedSpeed, maxRpm_);
-  Log(logSteps, "Max Hz=%d", static_cast<int>(maxHz_));
-  Log(logSteps, "Max rpm=%d", static_cast<int>(maxRpm_));
+  read(ratedFrequency, ratedFrequency_);
+  read(ratedSpeed, ratedSpeed_);
+  Log(logSteps, "Max Hz=%d", static_cast<int>(ratedFrequency_));
+  Log(logSteps, "Max rpm=%d", static_cast<int>(ratedSpeed_));
 }
 
 // The cycle
 
 void M200::ReadProcessData() {
+  // Without new process data there is nothing to read.
   if (device->rxChanged == 0) return;
   using Limits = std::numeric_limits<std::int32_t>;
-  const std::int64_t rpm = status_.Get(frequency) * maxRpm_ / (maxHz_ * ratingUnitsPerRpm);
+  const std::int64_t rpm = status_.Get(frequency) * ratedSpeed_ / (ratedFrequency_ * ratingUnitsPerRpm);
   axes[0].speed = static_cast<std::int32_t>(std::clamp<std::int64_t>(rpm, Limits::min(), Limits::max()));
   axes[0].ready = status_.IsSet(healthy);
   axes[0].fault = !status_.IsSet(healthy);
@@ -210,7 +240,7 @@ void M200::Process() {
       {"Supply_loss "},
   };
   RaiseEmergency();
-  LogStatus("StatusWord", static_cast<unsigned>(status_.Get(word)), statusTexts);
+  LogStatus("StatusWord", static_cast<unsigned>(status_.Get(statusWord)), statusTexts);
   if (!state_.Is(State::idle) || NextJog()) RunJog();
 }
 
@@ -228,13 +258,15 @@ void M200::RunJog() {
     case State::jogWaitRelease:
       return WaitForRelease();
     case State::jogWaitEnd:
+      // The jog ends when the motor stands. A motor that takes too long to stop loses its power.
       if (!status_.IsSet(frequency) && status_.IsSet(atZero)) return state_.Go(State::jogEnd);
       if (!state_.HasLasted(longestStopMs)) return;
       commands_.Set(enable, false);
       state_.Go(State::idle);
       return EndJog(errorJogTimeout);
     case State::jogEnd:
-      // Idle first: whoever waits for the end must not see the axis jog any more.
+      // The state changes first, because IsJogging looks at it: whoever has waited for the end must no longer
+      // see a jog.
       state_.Go(State::idle);
       return EndJog();
   }
@@ -242,6 +274,7 @@ void M200::RunJog() {
 
 void M200::StartJog() {
   if (!IsJogHeld()) return state_.Go(State::jogEnd);
+  // An inverter with a fault is reset first. WaitForReset then comes back to this state.
   if (!status_.IsSet(healthy)) {
     commands_.Set(reset, true);
     return state_.Go(State::jogWaitReset);
@@ -253,7 +286,9 @@ void M200::StartJog() {
 }
 
 void M200::WaitForReset() {
-  // The bit's rise resets the fault, and the inverter looks at its words only every few ms.
+  // The inverter resets its fault when the bit `reset` goes on. So the bit goes on and off until the inverter
+  // is healthy. Each half of this pulse is long enough to be seen, as the inverter looks at its control word
+  // only every few ms.
   constexpr int halfPulseMs = 100;
   const bool isHeld = IsJogHeld();
   if (!isHeld || status_.IsSet(healthy)) {
@@ -271,15 +306,18 @@ void M200::WaitForRelease() {
     Log(logWords, "Jog Released");
     state_.Go(State::jogWaitEnd);
   }
+  // An inverter that fails ends the jog, whether or not the jog was released. The error itself is raised by
+  // RaiseEmergency.
   if (status_.IsSet(healthy)) return;
   commands_.Set(run, false);
   state_.Go(State::jogEnd);
 }
 
 void M200::SendJogSpeed() {
-  // What lies beyond this limit is too much for the speed word with any rating.
+  // The speed word is `ratedFrequency_` at the speed `ratedSpeed_`. The limit keeps the multiplication by
+  // `ratingUnitsPerRpm` from running over. A product beyond the limit is too much for the speed word anyway.
   constexpr std::int64_t limit = std::numeric_limits<std::int64_t>::max() / ratingUnitsPerRpm;
-  const std::int64_t product = std::clamp(maxHz_ * axes[0].jogSpeed, -limit, limit);
-  commands_.Set(frequency, SpeedWord(product * ratingUnitsPerRpm / maxRpm_));
+  const std::int64_t product = std::clamp(ratedFrequency_ * axes[0].jogSpeed, -limit, limit);
+  commands_.Set(frequency, SpeedWord(product * ratingUnitsPerRpm / ratedSpeed_));
   commands_.Set(reverse, !IsForward());
 }

@@ -1,4 +1,5 @@
-// The names of an M200's parameters, for dumps and for the error of a dictionary that it refuses.
+// The names of an M200's parameters. They stand in dumps, and in the error when the inverter refuses a value
+// of its dictionary. A name begins with the parameter's number in the inverter's own menus.
 
 #include "drivers/drives/m200.h"
 

@@ -16,6 +16,7 @@ namespace {
 using enum TWFmotion;
 using enum ServoDrive::Phase;
 
+/// The states of this drive, with the names that monitors and log show.
 constexpr ServoDrive::State states[] = {
     {own, idle, "IDLE"},
     {jog, init, "JOG_INIT"},
@@ -47,11 +48,14 @@ constexpr ServoDrive::State states[] = {
     {move, quickStopAck, "MOVE_QSTOP_ACK"},
 };
 
+/// The objects in which the drive notes the name of its dictionary.
 constexpr DeviceObject dictionaryName[] = {
     {0x306E, 0, 2}, {0x306F, 0, 2}, {0x3070, 0, 2}, {0x3071, 0, 2},
     {0x3072, 0, 2}, {0x3073, 0, 2}, {0x3074, 0, 2}, {0x3075, 0, 2},
 };
 
+/// The names of the bits in the log: the usual ones, except for a few bits that mean something else here. A
+/// bit without a meaning has its number as its name.
 constexpr BitNamesByMode bitNames = [] {
   BitNamesByMode names = usualBitNames;
   for (const Mode mode : {modeNone, modePosition, modeVelocity, modeTorque, modeHoming}) {
@@ -71,6 +75,8 @@ constexpr BitNamesByMode bitNames = [] {
   return names;
 }();
 
+/// What ServoDrive has to know of this make. The places in the process data are those of `mapping` in
+/// mkt_start.cpp.
 constexpr ServoDrive::Make make = {
     .states = states,
     .received = {.status = {1, ACC_FIELD::Word(2)},
@@ -94,6 +100,7 @@ constexpr ServoDrive::Make make = {
     .jogEndText = "Jog Execution done",
 };
 
+// The process data as the monitors show them, bit by bit.
 // clang-format off
 constexpr io::Row ioRows[] = {
     io::Title("Status"),
@@ -120,6 +127,8 @@ constexpr io::Row ioRows[] = {
 };
 // clang-format on
 
+/// Answers with the text of a fault or warning. Returns false when there is none, which is when the code is
+/// 0.
 bool Tell(TWFanswer& answer, std::int32_t code) {
   answer.Set({TWFdrv_TableText(mkt::Faults(), code)});
   return code != 0;
@@ -133,13 +142,15 @@ std::shared_ptr<MKT> MKT::Create(std::string_view name, int id, std::string_view
 
 MKT::MKT(std::string_view name, int id, std::string_view address)
     : ServoDrive(name, id, address, ACC_DEV::heartbeat, make) {
+  // The drive has three objects in each direction. The first that it sends has the status word. The cycle
+  // sees each value of that object, but only the newest of the two others.
   for (int i = 0; i < 3; ++i) {
     device->AddRxPDO(&received_[i], 0, i == 0 ? 0 : ACC_RXPDO::latestValue);
     device->AddTxPDO(&sent_[i]);
   }
   OfferChannels(digitalIn, received_[2], {.count = 16, .bit = 16});
   DescribeIo(ioRows);
-  AddSdoTable(mkt::Parameters(), "ccr");
+  AddSdoTable(mkt::Parameters(), "ccr");  // the extension of a dump
   RegisterFaults(mkt::Faults(), 0);
 }
 
@@ -173,6 +184,8 @@ bool MKT::ResetFault() {
 }
 
 std::int32_t MKT::ToDrive(std::int32_t value) const {
+  // The drive counts in units of the position and in seconds. Here the units of "EncoderScaling" have to be
+  // those of a single revolution, as the machines' configurations set them.
   constexpr std::int64_t secondsPerMinute = 60, highest = std::numeric_limits<std::int32_t>::max();
   const std::int64_t perSecond = std::int64_t{value} * GetScaling().units / secondsPerMinute;
   return static_cast<std::int32_t>(std::clamp(perSecond, -highest, highest));
@@ -181,10 +194,12 @@ std::int32_t MKT::ToDrive(std::int32_t value) const {
 // The cycle
 
 void MKT::ReadProcessData() {
+  // `device` keeps the last emergency message. So a message is answered only when its code is new.
   const ACC_DEV::Emergency emergency = device->emergency.get();
   if (std::exchange(lastEmergency_, emergency.code) != emergency.code) OnEmergency(emergency);
   axis_.fault = Shows(status::fault);
   axis_.ready = Shows(status::voltage) && !Shows(status::fault);
+  // Without new process data there is nothing more to read.
   if (device->rxChanged == 0) return;
 
   ShowSwitches(Received(mkt::inputs), {.home = 4, .positiveLimit = 2, .negativeLimit = 1});
@@ -194,16 +209,21 @@ void MKT::ReadProcessData() {
 }
 
 void MKT::OnEmergency(const ACC_DEV::Emergency& emergency) {
-  constexpr int genericError = 0x1000;
+  constexpr int genericError = 0x1000;  // the message then has an alarm word, which tells more
   if (emergency.code == 0) {
+    // The drive calls its emergency off. The fault stays until it is reset.
     if (Shows(status::fault)) ResetFault();
     errorCode_ = warningCode_ = 0;
     return;
   }
+  // The axis reset stops the motor. The message may come before the status word that shows the fault. So the
+  // fault is noted here, and whoever is told of the error already finds it.
   RequestAxisReset(0);
   axis_.fault = 1;
   if (emergency.code != genericError) return ReportFault("Emergency", emergency.code);
-  // The alarm word fills the last four bytes of the message, its high half first.
+  // `data` has five bytes, and the last four hold the alarm word: first its high half and then its low half,
+  // each with the low byte first. Each bit is an alarm. Only the lowest one is reported, by its number
+  // counted from 1.
   const auto& bytes = emergency.data;
   const auto alarms = static_cast<std::uint32_t>(bytes[2] << 24 | bytes[1] << 16 | bytes[4] << 8 | bytes[3]);
   if (alarms != 0) ReportFault("Fault", std::countr_zero(alarms) + 1);
@@ -218,6 +238,7 @@ void MKT::ReportFault(const char* label, std::int32_t code) {
   Log(logAlways, "%s error 0x%04X!", label, code);
   if (code == 0) return;
   const auto row = std::ranges::find(mkt::Faults(), code, &TWFerrorRow::subCode);
+  // A fault whose row has flags is only a warning while the control word orders no power for the motor.
   if (row != mkt::Faults().end() && row->flags != 0 && (Control() & control::enableOperation) == 0) {
     warningCode_ = code;
     return;

@@ -1,4 +1,4 @@
-// How an MKT drive powers up, in two steps, and ends its motions.
+// How an MKT drive homes, jogs, halts and ends its motions. Moves have a file of their own.
 
 #include <cstdlib>
 #include <tuple>
@@ -10,6 +10,7 @@ using namespace cia402;
 
 namespace {
 
+/// How many ms a drive may take to show a step of its power-up.
 constexpr int longestPowerStepMs = 250;
 
 }  // namespace
@@ -27,7 +28,9 @@ void MKT::ShutDown() {
 }
 
 bool MKT::IsShutDown() {
-  // A drive that has power, or is just getting it, shows that it is ready before it has seen this order.
+  // A drive with power shows the bit `ready`, too. So the bit counts only in a status that is newer than the
+  // order. If the drive shows no power, there is no need to wait for a newer status. But when the power was
+  // switched just before this motion, the drive may still show its state from before that.
   const bool isNew = IsStatusNew();
   return Shows(status::ready) && (isNew || (!Shows(status::switchedOn) && IsPowerNew()));
 }
@@ -48,6 +51,7 @@ void MKT::PowerUpHoming() {
       return InitHoming();
     case Phase::waitPower:
       if (Enable(modeHoming)) {
+        // The axis does not count as homed until this homing has succeeded.
         axis_.refDone = 0;
         Write(mkt::object::mark, mkt::noMark);
         return Log(logSteps, "Home Driver Power");
@@ -55,6 +59,7 @@ void MKT::PowerUpHoming() {
       if (HasLasted(longestAttemptMs)) RetryHoming();
       return;
     default:
+      // The phase is `waitSecondPower`.
       if (Shows(status::enabled) && IsPowerNew()) {
         Log(logSteps, "Home Driver Enabled");
         return Go(Phase::waitMode);
@@ -64,6 +69,7 @@ void MKT::PowerUpHoming() {
 }
 
 void MKT::InitHoming() {
+  // The fast speed is for the way to the switch, the slow one for finding the exact position there.
   const std::int32_t fast = axis_.homeValue2, slow = axis_.homeValue1;
   const std::int32_t acceleration = axis_.homeAcc, deceleration = axis_.homeDec;
   Write(object::switchSearchSpeed, ToDrive(fast));
@@ -77,7 +83,9 @@ void MKT::InitHoming() {
 void MKT::RetryHoming() {
   constexpr int mostRetries = 3;
   if (homingRetries_ == mostRetries) return Fail(errorHomeNotStarted);
-  SetControl(control::noQuickStop);  // takes the voltage away, so that the next attempt changes it
+  // This control word lacks the bit `enableVoltage`, so it takes the voltage away. The next attempt then
+  // changes the word, so that the drive gets its order anew.
+  SetControl(control::noQuickStop);
   Log(logProgress, "Home wait power1 retry: %d", ++homingRetries_);
   Go(Phase::init);
 }
@@ -103,6 +111,7 @@ void MKT::PowerUpHeld() {
       if (HasLasted(longestPowerStepMs)) FailByFault("Jog wait power (1)");
       return;
     default:
+      // The phase is `waitSecondPower`.
       if (Shows(status::enabled) && IsPowerNew()) {
         Log(logSteps, "Jog Driver Enabled");
         return Go(Phase::waitMode);
@@ -121,9 +130,11 @@ bool MKT::HasJogEndTimedOut() {
 // Ends
 
 bool MKT::HasHalted() {
-  // In a jog "target reached" is also on at full speed. A halt that ended then would let the brake catch the
-  // running motor.
-  if (!HasLasted(1)) hasSlowedDown_ = false;
+  // In a jog the drive shows "target reached" also at full speed. If the halt ended then, the brake would
+  // catch the running motor. So the bit counts only if it was off since the halt began, or if the motor
+  // hardly turns.
+  const bool hasJustBegun = !HasLasted(1);
+  if (hasJustBegun) hasSlowedDown_ = false;
   hasSlowedDown_ = hasSlowedDown_ || !Shows(status::targetReached);
   const bool creeps = IsSpeedNew() && Creeps();
   return IsStatusNew() && Shows(status::targetReached) && (hasSlowedDown_ || creeps);
@@ -133,9 +144,11 @@ void MKT::OnEnd(TWFmotion motion) {
   if (motion == TWFmotion::home) {
     Log(logProgress, "Home Execution Done");
     SwitchOff(control::shutDown);
+    // The drive is to change to position mode already, so that a move that follows need not wait for that.
     std::ignore = OrderMode(modePosition);
     homingRetries_ = 0;
   } else if (motion == TWFmotion::move) {
+    // This has no effect on the next move, which sends a speed of its own.
     if (IsJogPosition()) Send(make_.sent.profileVelocity, 0);
     Log(logFaults, "exec->%s=false", IsJogPosition() ? "jog" : "move");
     Log(logFaults, "Move End");

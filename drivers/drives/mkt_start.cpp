@@ -1,4 +1,4 @@
-// The start of an MKT drive.
+// The start of an MKT drive: its process data, its settings, and what the driver has to know of it.
 
 #include <fmt/format.h>
 
@@ -13,6 +13,8 @@ namespace {
 
 using enum ACC_DEV::PdoCommunication::Kind;
 
+/// What the drive sends and receives in each process-data object. The driver finds the values at the places
+/// that `make` in mkt.cpp and mkt_layout.h name.
 constexpr ACC_DEV::PdoMapping mapping[] = {
     {nodeTransmits, 1, {Mapped(0x6064, 0, 32), Mapped(0x6041, 0, 16), Mapped(0x6061, 0, 8)}},
     {nodeTransmits, 2, {Mapped(0x6064, 0, 32), Mapped(0x606C, 0, 32)}},
@@ -26,9 +28,12 @@ constexpr ACC_DEV::PdoMapping mapping[] = {
 
 int MKT::InitDevice() {
   if (canAddress_ != 0) {
-    // The start that finds the drive at its new address saves that.
+    // This start only changes the drive's address. The next start finds the drive at the new address, and the
+    // mark then says that the address has yet to be saved.
     Write(object::mark, markNewAddress);
     Write(object::canAddress, canAddress_);
+    // The refresh time counts as written. Otherwise the cycle would write it, but this start is to change
+    // nothing else in the drive.
     TakeEncoderRefresh();
     return initReady;
   }
@@ -51,6 +56,7 @@ int MKT::InitDevice() {
     SaveToEeprom();
   }
 
+  // If the drive does not tell its position window, its largest error is taken instead.
   positionWindow_ = ReadNumber(object::largestError).value_or(positionWindow_);
   Log(logSteps, "Max error=%d", static_cast<int>(positionWindow_));
   positionWindow_ = ReadNumber(object::positionWindow).value_or(positionWindow_);
@@ -63,9 +69,11 @@ int MKT::InitDevice() {
 }
 
 void MKT::SaveToEeprom() {
-  constexpr int commandSave = 2, savingMs = 1000;
+  constexpr int commandSave = 2;  // the order that gets the drive ready for a save
+  constexpr int savingMs = 1000;
   Log(logFaults, "Saving parms to EEPROM");
-  // A mark that was saved would outlast the drive's reference.
+  // The mark must not be saved. Otherwise it would come back after the drive has lost its mains, and the
+  // drive would count as homed although its position is lost.
   Write(object::mark, noMark);
   Write(object::command, commandSave);
   Write(cia402::object::storeParameters, cia402::saveSignature);
@@ -82,7 +90,11 @@ void MKT::SwitchTerminationOff() {
 }
 
 bool MKT::MapProcessData() {
+  // `onChange` is a type of transmission. An object without an identifier is off.
   constexpr int onChange = 255, off = 0;
+  // A row has the object's kind and number, its identifier without the node's number, and its type of
+  // transmission. For what the drive sends, the row also has the least time between two messages, and the
+  // longest time without one (0: no limit). The driver does not use the fourth objects.
   const ACC_DEV::PdoCommunication communication[] = {
       {nodeTransmits, 1, 0x180, onChange, statusInhibitTime_ * timerUnitsPerMs, 0},
       {nodeTransmits, 2, 0x280, onChange, TakeEncoderRefresh(), 0},
@@ -97,20 +109,25 @@ bool MKT::MapProcessData() {
 }
 
 void MKT::SetUpObjects() {
-  constexpr int quickStopRamp = 5000;  // rpm a second
+  constexpr int quickStopRamp = 5000;  // rpm per second
   const auto bytes = [](std::int32_t value) { return static_cast<std::uint32_t>(value); };
   const Scaling scaling = GetScaling();
+  // Each row has index, sub-index, length and value.
   const ACC_DEV::SdoWrite defaults[] = {
       {0x6085, 0, 4, bytes(ToDrive(quickStopRamp))},
-      {0x6083, 0, 4, 1},  // each motion sends its own ramps
+      // Acceleration and deceleration, until the first motion sends its own.
+      {0x6083, 0, 4, 1},
       {0x6084, 0, 4, 1},
+      // So many units of the position make up so many revolutions.
       {0x6092, 1, 4, bytes(scaling.units)},
       {0x6092, 2, 4, bytes(scaling.revolutions)},
+      // The position window and its time.
       {0x6067, 0, 4, bytes(wantedWindow_)},
       {0x6068, 0, 2, bytes(windowTime_)},
-      {0x3FFF, 1, 4, 1},
-      {0x6007, 0, 2, 3},  // a quick stop when it loses its master
-      {0x605E, 0, 2, 2},  // and when it has a fault
+      {0x3FFF, 1, 4, 1},  // a setting of the maker's own
+      // The drive makes a quick stop when it loses its master, and when it has a fault.
+      {0x6007, 0, 2, 3},
+      {0x605E, 0, 2, 2},
   };
   device->SendSdoList(defaults);
 }

@@ -1,12 +1,13 @@
-// The faults and parameters of an MKT drive.
+// The texts for the faults and for the parameters of an MKT drive.
 
 #include "drivers/drives/mkt_layout.h"
 
 namespace mkt {
 namespace {
 
-/// The codes 1 to 32 are the bits of the alarm word, the others error codes. An error whose row has flags is
-/// only a warning while the drive is not enabled.
+/// The faults that the drive reports. The codes 1 to 32 are the bits of its alarm word, counted from 1. The
+/// others are its error codes. A fault whose row has flags is only a warning while the motor is to have no
+/// power.
 constexpr TWFerrorRow faults[] = {
     {1, "$u|bit 0: unknown"},
     {2, "$u|bit 1: unknown"},
@@ -67,6 +68,8 @@ constexpr TWFerrorRow faults[] = {
     {faultSafeTorqueOff, "$u|Power requested while STO active", errorContinueButton},
 };
 
+/// The objects that a dictionary holds. Their names stand in dumps, and in the error when the drive refuses a
+/// value of its dictionary.
 constexpr TWFsdoName parameters[] = {
     {0x3014, 0, "[fair]"},
     {0x3017, 0, "[kps] profile velocity"},
