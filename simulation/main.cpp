@@ -1,4 +1,5 @@
-// Plays a machine, for whoever runs the program without one.
+// The field simulator. It plays all devices of a machine, so that the program can run on a computer without
+// one.
 
 #include <fmt/format.h>
 
@@ -16,9 +17,12 @@
 
 namespace {
 
+/// The model that is played when the command line names none: the VX4evo'17, by its index in sim::models.
 constexpr int usual_model = 11;
+/// Milliseconds between two looks for new damage.
 constexpr int damage_period_ms = 200;
 
+/// Prints how the simulator is called. Returns the exit code for a wrong call.
 int tell_usage() {
   fmt::print(
       stderr,
@@ -31,6 +35,8 @@ int tell_usage() {
   return 2;
 }
 
+/// Returns the index of the model that the arguments name, or the usual model when there are no arguments.
+/// Returns nothing when they are anything else than one known index.
 std::optional<int> model_of(const std::vector<std::string>& arguments) {
   if (arguments.empty()) return usual_model;
   for (int model = 0; model < std::ssize(sim::models); ++model) {
@@ -39,20 +45,27 @@ std::optional<int> model_of(const std::vector<std::string>& arguments) {
   return std::nullopt;
 }
 
+/// Prints the text without delay, because scripts/simulate waits for the first line through a pipe.
 void say(const std::string& text) {
   std::fputs(text.c_str(), stdout);
   std::fflush(stdout);
 }
 
+/// Writes the start files that the working folder lacks. Returns the exit code.
 int prepare(const sim::Build& build) {
   if (sim::prepare(build)) return 0;
   fmt::print(stderr, "The start files cannot be written into this folder.\n");
   return 1;
 }
 
+/// Plays the machine until the process is asked to end. Meanwhile obeys the lines that are typed, and prints
+/// what would have damaged a real machine. Returns only when the machine cannot be switched on, and then
+/// gives the exit code.
 int play(const sim::Build& build) {
+  // This call comes first, because it has to be made before other threads start.
   plat::Event& termination = plat::termination_request();
-  // Where the host settings are silent, it is found as the start files say.
+  // The simulated devices take their addresses and ports from the host settings. Settings that are missing
+  // get the values of the start file "host.conf", so that the program finds the devices.
   std::deque<plat::SettingOverride> settings;
   for (const auto& [name, value] : sim::host_settings) {
     if (plat::setting(name).empty()) settings.emplace_back(name, value);
@@ -71,12 +84,14 @@ int play(const sim::Build& build) {
     }
   });
 
+  // The list of damage only grows. `told` counts the entries that are printed already.
   for (std::size_t told = 0; !termination.wait(damage_period_ms);) {
     for (const std::vector<std::string> damage = machine.damage(); told < damage.size(); ++told) {
       say("damage: " + damage[told] + '\n');
     }
   }
-  // Nothing wakes the thread that waits for a line, so the machine lives to the end.
+  // The thread for typed lines may still use the machine, and nothing can wake it while it waits for a line.
+  // So the process ends at once, without destroying the machine.
   plat::exit_now(0);
 }
 

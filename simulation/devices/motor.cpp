@@ -17,8 +17,11 @@ int Steps::take() {
 }
 
 void Motor::run_at(double wanted_speed, Ramps ramps) {
+  // A motor that has to turn round slows down first.
   const bool slows = std::abs(wanted_speed) < std::abs(speed) || wanted_speed * speed < 0;
   const double change = (slows ? ramps.down : ramps.up) * Steps::seconds;
+  // `due_speed` follows the ramps even while the motor is jammed, because `lag` adds up the way that the
+  // motor should make at this speed.
   if (!jammed) due_speed = speed;
   due_speed = std::clamp(wanted_speed, due_speed - change, due_speed + change);
   speed = jammed ? 0 : due_speed;
@@ -28,14 +31,19 @@ void Motor::run_at(double wanted_speed, Ramps ramps) {
 
 void Motor::run_to(double target, double top_speed, Ramps ramps) {
   const double left = target - position;
-  // The highest speed from which it still stops in time, when it loses `loss` in every step.
+  // The highest speed at which the motor can make this step and still stop at the target. From the next step
+  // on it loses the speed `loss` in each step.
   const double loss = ramps.down * Steps::seconds;
   const double stoppable = std::sqrt(2 * ramps.down * std::abs(left) + loss * loss / 4) - loss / 2;
   run_at(std::copysign(std::min(top_speed, stoppable), left), ramps);
+  // A jammed motor cannot be further behind than the target is away.
   lag = std::min(lag, std::abs(left));
 
+  // The motor has arrived when it has reached or passed the target. A tiny distance is only a rounding error.
+  // A motor that is too fast to stop in this step runs past the target, and comes back.
   constexpr double no_distance = 1e-9;
   const bool arrived = left * (target - position) <= 0 || std::abs(target - position) < no_distance;
+  // With a speed from the formula above the motor arrives at `loss` or less. The limit leaves some room.
   if (arrived && std::abs(speed) <= 2 * loss) {
     position = target;
     speed = 0;

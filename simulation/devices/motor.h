@@ -2,45 +2,52 @@
 
 #include <cstdint>
 
-/// What the devices that move something share. Their owners lock them.
+/// What the simulated devices with a motor have in common. These classes have no lock of their own, so the
+/// device that owns them has to lock them.
 namespace sim {
 
-/// Cuts the time of plat::clock into steps of a millisecond.
+/// Counts the time that passes on the program's clock (platform/clock.h), in steps of one millisecond.
 class Steps {
  public:
-  static constexpr double seconds = 0.001;
+  static constexpr double seconds = 0.001;  ///< the length of one step
 
   Steps();
-  /// How many have passed since the last call. Of a leap of the clock only the first 100 s count.
+  /// Returns how many steps have passed since the last call, or since this object was made. Returns 100,000
+  /// at most: when the clock leaps by more than these 100 s, the rest is dropped.
   [[nodiscard]] int take();
 
  private:
   std::int64_t taken_until_ms_;
 };
 
-/// Every motion shows as running for so many steps at least, however short its way.
+/// The shortest time for which drives and legacy units show a positioning or homing as running, in steps. If
+/// the motion is over earlier, it still shows as running until then.
 inline constexpr int shortest_motion_steps = 100;
 
-/// Something that speeds up and slows down along ramps, in any unit of length. Each call moves it by one
-/// step.
+/// A simulated motor, which speeds up and slows down along ramps. Its owner chooses the unit of length, such
+/// as revolutions or encoder counts. Each call of run_at() or run_to() moves the motor by one step of
+/// `Steps`.
 struct Motor {
-  /// In units per second squared.
+  /// How fast the speed can grow and fall, in units per second squared.
   struct Ramps {
     double up = 0;
     double down = 0;
   };
 
+  /// Moves the motor by one step. Its speed changes towards `wanted_speed` as fast as the ramps allow.
   void run_at(double wanted_speed, Ramps ramps);
-  /// As fast as `top_speed` and the ramps allow. It comes to stand exactly at `target`.
+  /// Moves the motor by one step towards `target`, as fast as `top_speed` and the ramps allow. The motor
+  /// comes to rest exactly at `target`.
   void run_to(double target, double top_speed, Ramps ramps);
   [[nodiscard]] bool stands_at(double target) const { return speed == 0 && position == target; }
 
   double position = 0;
-  double speed = 0;  ///< units per second
-  bool jammed = false;
-  // Of a jammed motor.
-  double due_speed = 0;  ///< at which it would turn
-  double lag = 0;        ///< by how much it is behind
+  double speed = 0;     ///< units per second
+  bool jammed = false;  ///< something blocks the motor, so it stands whatever its speed should be
+  /// The speed at which a jammed motor would turn if it were free.
+  double due_speed = 0;
+  /// How many units a jammed motor is behind the place where it should be. Always 0 for a free motor.
+  double lag = 0;
 };
 
 }  // namespace sim

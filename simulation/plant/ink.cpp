@@ -8,36 +8,44 @@ namespace sim {
 
 namespace {
 
-// In mbar a second.
+// How fast the pressure in the tanks of air changes, in mbar a second.
 constexpr double vacuum_rate = 100;
 constexpr double pressure_rate = 600;
 constexpr double leak_rate = 1;
 
+/// The pressure of the factory's compressed air, in mbar.
 constexpr double works_pressure = 6000;
 
-constexpr double regulator_gain = 0.98;  // leaves the program's controller something to do
+/// The regulator does not quite reach its set point, so that the program's controller has something to do.
+constexpr double regulator_gain = 0.98;
+/// The highest pressure that the pressure valve puts on the ink, in mbar.
 constexpr double purge_pressure = 100;
+/// How slowly the pressure above the ink follows the valves, in seconds (see lag()).
 constexpr double meniscus_time_constant = 0.5;
 
-// In per cent, and per cent a second.
+// The levels at which the sensors of a tank on the carriage switch, in %.
 constexpr double low_level = 40;
 constexpr double full_level = 90;
+/// How fast such a tank fills or empties, in % a second.
 constexpr double flow = 5;
 
 }  // namespace
 
 void Air::advance(double seconds) {
   const bool pumps = pump_on && (supplied || source != Source::pump);
+  // Both tanks leak all the time. A tank fills while the pump runs and its valve is open.
   const auto fill = [&](double& tank, bool valve, double rate, double most) {
     tank = std::clamp(tank + ((pumps && valve ? rate : 0) - leak_rate) * seconds, 0.0, most);
   };
   fill(vacuum, vacuum_valve, vacuum_rate, highest_vacuum);
   fill(pressure, pressure_valve, pressure_rate, highest_pressure);
+  // Air from the factory takes the place of what the pump would have made.
   if (source != Source::pump) pressure = supplied ? works_pressure : 0;
   if (source == Source::works) vacuum = supplied ? highest_vacuum : 0;
 }
 
 void Ink::advance(const Air& air, double seconds) {
+  // With all valves shut the pressure stays as it is.
   double goal = meniscus;
   if (vent_valve) {
     goal = 0;

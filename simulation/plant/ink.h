@@ -1,55 +1,68 @@
 #pragma once
 
-/// Air and ink. Pressures are in mbar; a vacuum, and so the meniscus, counts as positive.
+/// The air and the ink of the simulated plant. Pressures are in mbar. A vacuum is given as a positive number.
 namespace sim {
 
-/// A tank of compressed air and one of vacuum.
+/// The compressed air and the vacuum that the machine uses, each in a tank.
 struct Air {
+  /// What fills the two tanks. `works` stands for the works in which the machine is: the factory's own
+  /// compressed air.
   enum class Source {
-    pump,            ///< one pump fills both
-    pump_and_works,  ///< the works' air keeps the pressure up
-    works,           ///< and makes the vacuum too
+    pump,            ///< the machine's pump makes the compressed air and the vacuum
+    pump_and_works,  ///< the factory gives the compressed air, and the machine's pump makes the vacuum
+    works,           ///< the factory's compressed air is used for both
   };
   static constexpr double highest_vacuum = 950;
   static constexpr double highest_pressure = 7000;
 
+  /// Lets the tanks fill or leak for the given time.
   void advance(double seconds);
 
   Source source = Source::pump;
 
-  bool supplied = true;  ///< the works' air is there; where the machine takes none, the pump delivers
+  /// True while there is compressed air from the factory. With Source::pump it tells instead whether the pump
+  /// works at all.
+  bool supplied = true;
   bool pump_on = false;
+  // The valves between the pump and the two tanks.
   bool vacuum_valve = false;
   bool pressure_valve = false;
 
-  double vacuum = 0;
-  double pressure = 0;
+  double vacuum = 0;    ///< in the vacuum tank
+  double pressure = 0;  ///< in the tank of compressed air
 };
 
-/// One colour: its main tank, and the air above the ink on the carriage, which stays as it is while all three
-/// valves are shut.
+/// What each colour of ink has for itself: a main tank, and valves that set the pressure above the ink on the
+/// carriage. While all three valves are shut, this pressure stays as it is.
 struct Ink {
+  /// Lets the pressure above the ink follow the valves for the given time.
   void advance(const Air& air, double seconds);
 
   bool main_tank_filled = true;
+  // The valves. Each connects the ink with something: the regulated vacuum, the outer air, or compressed air.
   bool vacuum_valve = false;
   bool vent_valve = false;
   bool pressure_valve = false;
-  double set_point = 0;  ///< of the regulator behind the vacuum valve
+  double set_point = 0;  ///< the vacuum that the regulator behind the vacuum valve is to hold
 
+  /// The vacuum above the ink, which holds the ink's surface in the nozzles. Negative while the ink is under
+  /// pressure.
   double meniscus = 0;
 };
 
-/// A tank on the carriage.
+/// The tank on the carriage for one colour. A pump fills it from the main tank, and the heads take the ink
+/// from it.
 struct Tank {
+  /// Lets ink flow into the tank and out of it for the given time.
   void advance(const Ink& ink, double seconds);
-  /// Ink is pressed out through the heads.
+  /// Returns true while pressure drives the tank's ink out through the heads.
   [[nodiscard]] bool drains(const Ink& ink) const;
 
   bool pump_on = false;
   bool outlet_open = false;  ///< valve A, towards the heads
 
   double level = 60;  ///< %
+  // The two level sensors.
   bool low = false;
   bool full = false;
 };

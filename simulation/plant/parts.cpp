@@ -11,6 +11,7 @@ void lag(double& value, double goal, double time_constant, double seconds) {
 
 void Cylinder::advance(double seconds) {
   travel = std::clamp(travel + (wanted ? seconds : -seconds) / stroke_seconds, 0.0, 1.0);
+  // The sensors keep their last value during the stroke.
   if (travel == (wanted ? 1 : 0)) out = wanted;
 }
 
@@ -21,6 +22,7 @@ void Heater::advance(double seconds) {
 
 void Wiper::advance(double seconds) {
   constexpr double seconds_per_turn = 3;
+  // The motor turns the shaft backwards.
   if (motor_on) turns -= seconds / seconds_per_turn;
   const double from_home = turns - std::round(turns);
   down = down_from <= from_home && from_home < down_to;

@@ -2,57 +2,66 @@
 
 #include <limits>
 
-/// The plant's small parts. In all of its parts, what the devices cause comes first and what follows from it
-/// second. Lengths are in mm, times in seconds.
+/// The small parts of the simulated plant. In each part of the plant, the values that the devices set come
+/// first. After them come the values that follow from these by themselves. Lengths are in mm, and times in
+/// seconds.
 namespace sim {
 
 inline constexpr double room_temperature = 23;  ///< °C
 inline constexpr double room_humidity = 55;     ///< %
 
-/// Takes `value` towards `goal` as a lag with this time constant does in `seconds`.
+/// Takes `value` towards `goal` for the given time, fast at first and then ever more slowly. Within one
+/// `time_constant`, `value` goes about two thirds of the way that is left.
 void lag(double& value, double goal, double time_constant, double seconds);
 
-/// Something that a device's motor moves along. Its home switch is on below 0.
+/// Something that a motor moves along, such as the carriage. The motor is a device, which gives the plant the
+/// place and the speed. The home switch is on at all places below 0.
 struct Axis {
-  double from = -std::numeric_limits<double>::infinity();  ///< the limit switches
+  // The places of the two limit switches.
+  double from = -std::numeric_limits<double>::infinity();
   double to = std::numeric_limits<double>::infinity();
 
   double place = 0;
-  double speed = 0;
-  bool homing = false;
+  double speed = 0;     ///< mm a second
+  bool homing = false;  ///< the motor looks for its reference, so it may run onto a limit switch
 };
 
-/// It works with compressed air; its sensors change over at the end of a stroke.
+/// A cylinder that compressed air drives in or out. Its sensors change only at the end of a stroke.
 struct Cylinder {
+  /// Lets the cylinder move for the given time.
   void advance(double seconds);
 
   double stroke_seconds = 1;
 
-  bool wanted = false;
+  bool wanted = false;  ///< the cylinder is told to be out
 
-  double travel = 0;  ///< 0 to 1
-  bool out = false;
+  double travel = 0;  ///< how far it is out, from 0 to 1
+  bool out = false;   ///< what its sensors tell
 };
 
+/// A heater with the part that it warms.
 struct Heater {
+  /// Lets the part become warmer or cooler for the given time.
   void advance(double seconds);
 
   bool on = false;
-  double set_point = 80;  ///< °C; a plain heater stays with this one
+  double set_point = 80;  ///< °C; a heater that is only switched on and off keeps this value
 
   double temperature = room_temperature;
 };
 
-/// A blade on a shaft. A device turns the shaft, or only switches its motor.
+/// The wiper of the heads, a blade on a shaft. Either a device turns the shaft and sets `turns`, or it only
+/// switches a motor on, and the plant turns the shaft.
 struct Wiper {
-  /// Where in each turn the home switch is on.
+  /// The blade is down, and the home switch on, between these two places in each turn.
   static constexpr double down_from = -0.1;
   static constexpr double down_to = 0.025;
 
+  /// Lets the motor turn the shaft for the given time.
   void advance(double seconds);
 
   bool motor_on = false;
-  double turns = 0;
+  double turns = 0;  ///< the place of the shaft
 
   bool down = true;
 };

@@ -8,22 +8,27 @@ namespace sim {
 
 namespace {
 
+/// How long after the beginning of an emergency a safety relay that is not quick takes the torque.
 constexpr double torque_off_seconds = 1;
 
 // In mm.
-constexpr double lowest_free_z = -5.5;  // below it the heads scrape over the belt
+constexpr double lowest_free_z = -5.5;  // below this height the heads scrape over the belt
+// How far beside their place on the capping the heads still count as capped.
 constexpr double capping_x_play = 1.2;
-constexpr double station_play = 5;  // within which the station takes what drips
 constexpr double capping_z_play = 0.2;
+/// How far from its place on the capping the carriage may stand without its ink dripping onto the belt.
+constexpr double station_play = 5;
 
 constexpr Plant::Range off_or_on{0, 1};
 
+/// Returns the name of one of several equal parts. `index` counts from 0, but the number in the name from 1.
 [[nodiscard]] std::string numbered(std::string_view name, std::size_t index) {
   return std::string(name) + '.' + std::to_string(index + 1);
 }
 
 }  // namespace
 
+// Whoever types "show" into the simulator gets the values in this order.
 Plant::Plant() {
   values_.push_back({"emergency", &emergency, "", off_or_on});
   values_.push_back({"cover", &cover, "", off_or_on});
@@ -79,6 +84,7 @@ Wiper& Plant::add_wiper() {
 }
 
 Cylinder& Plant::add_capping() {
+  // The machine starts with its heads capped.
   Cylinder& capping = add_cylinder("capping.up");
   capping.wanted = capping.out = true;
   capping.travel = 1;
@@ -152,11 +158,13 @@ void Plant::advance(double seconds) {
   air.advance(seconds);
   for (Ink& ink : inks) ink.advance(air, seconds);
   for (std::size_t i = 0; i < tanks.size(); ++i) tanks[i].advance(inks[i % colours], seconds);
+  // Without compressed air the cylinders stay where they are.
   for (Cylinder& cylinder : cylinders_) cylinder.advance(air.supplied ? seconds : 0);
   for (Heater& heater : heaters_) heater.advance(seconds);
   if (wiper_) wiper_->advance(torque_off ? 0 : seconds);
   move_web(belt.place - std::exchange(belt_before_, belt.place));
 
+  // Either the capping has risen to the heads, or the heads have been lowered onto it.
   const bool is_shut = capping_ ? capping_->out : std::abs(z.place - capping_z) < capping_z_play;
   capped_ = is_shut && std::abs(x.place - capping_x) < capping_x_play;
   look_for_damage();
@@ -164,6 +172,7 @@ void Plant::advance(double seconds) {
 
 void Plant::move_web(double travel) {
   for (Loop& loop : loops_) {
+    // When the media ends, only the loops before the belt lose their web.
     if (loop.side == Loop::Side::before_belt) loop.set_media(media);
     loop.advance(travel, belt.speed);
   }
@@ -172,6 +181,7 @@ void Plant::move_web(double travel) {
 void Plant::look_for_damage() {
   for (const auto& [name, axis] : named_axes_) {
     const bool is_at_limit = axis->place <= axis->from || axis->place >= axis->to;
+    // A homing may look for its reference at a limit switch.
     if (is_at_limit && !axis->homing) note_damage(name + " ran onto a limit switch");
   }
   if (x.speed != 0 && std::min(z.place, second_z_.value_or(z).place) < lowest_free_z) {

@@ -14,13 +14,15 @@
 
 namespace sim {
 
-/// What a machine's devices move and measure: axes, web, air, ink and heat. It knows no device and no
-/// protocol. It begins with what every model has; the wiring adds the rest, and copies between the parts and
-/// the devices. Its owner locks it.
+/// The simulated plant: all that the devices of a machine move and measure, such as axes, web, air, ink and
+/// heat. The plant knows no device and no protocol. Its constructor makes what every model has. The wiring of
+/// the machine adds the other parts, and copies values between the parts and the devices. The plant has no
+/// lock, so its owner has to lock it.
 class Plant {
  public:
   static constexpr std::size_t colours = 8;
-  /// In mm: where the heads sit on the capping, as they do at first.
+  /// The place of the carriage and the height of the heads at which the heads sit on the capping, in mm. The
+  /// heads are there at first.
   static constexpr double capping_x = 49.39;
   static constexpr double capping_z = -12;
 
@@ -28,50 +30,58 @@ class Plant {
   Plant(const Plant&) = delete;
   Plant& operator=(const Plant&) = delete;
 
-  /// Lets everything follow from what the devices do now.
+  /// Lets the given time pass, and works out what follows from what the devices do now.
   void advance(double seconds);
 
   bool emergency = false;
-  bool cover = false;  ///< is open
-  /// The safety relay takes the torque at once, in an emergency and while the cover is open. Else it does so
-  /// only in an emergency, a second after that began.
+  bool cover = false;  ///< the machine's cover is open
+  /// Tells which safety relay the machine has. A quick one takes the torque from the motors at once, in an
+  /// emergency and while the cover is open. The other one takes the torque only in an emergency, one second
+  /// after the emergency has begun.
   bool quick_relay = false;
-  bool torque_off = false;
-  bool media = true;
+  bool torque_off = false;  ///< the safety relay has taken the torque from the motors
+  bool media = true;        ///< there is media before the belt
+  // The carriage, the height of the heads, and the belt.
   Axis x{.from = -60, .to = 3000, .place = capping_x};
   Axis z{.from = -18, .to = 50, .place = capping_z};
   Axis belt;
   Air air;
   std::array<Ink, colours> inks;
-  std::deque<Tank> tanks;  ///< of each carriage one for each colour
+  /// The tanks on the carriage, one for each colour. The tanks of a second carriage come after those of the
+  /// first.
+  std::deque<Tank> tanks;
 
-  // Further parts, with the names of their values. They stay where they are.
+  // Each of these adds a part that only some models have, and gives its values the name. The references stay
+  // valid as long as the plant.
 
+  /// Adds the ink tanks of one carriage. The constructor has done so for the first.
   void add_carriage();
-  /// The other end of a beam that two motors lift.
+  /// Adds a second motor for the height of the heads. It lifts the other end of the beam.
   Axis& add_second_z();
   Axis& add_moving_roll();
   Wiper& add_wiper();
-  /// A capping that rises to the heads; without one they are lowered onto it.
+  /// Adds a capping that rises to the heads. On a machine without it, the heads are lowered onto the capping.
   Cylinder& add_capping();
   Cylinder& add_cylinder(const std::string& name, double stroke_seconds = 1);
   Heater& add_heater(const std::string& name);
-  /// Loops are added in the order in which they feed each other.
+  /// Adds the part of the web between the belt and a roll. A loop has to be added after the loop that feeds
+  /// it, because advance() moves the web in the order of the loops.
   Loop& add_loop(const std::string& name, Loop::Side side);
   Roll& add_roll(const std::string& name, Loop& loop, double diameter);
-  /// A key, another cover, a sensor: only the operator changes it.
+  /// Adds something that only the operator changes, such as a key, a further cover or a sensor.
   bool& add_switch(const std::string& name, bool on = false);
-  /// A lamp, a fan, a valve: a device switches it, and nothing follows.
+  /// Adds something that a device switches and from which nothing follows, such as a lamp, a fan or a valve.
   bool& add_load(const std::string& name);
-  /// A speed that a device sets, and from which nothing follows.
+  /// Adds a speed that a device sets and from which nothing follows.
   double& add_speed(const std::string& name, const char* unit);
 
-  // The values by name; 0 and 1 stand for off and on.
+  // All values can be found by their names. In a value that is on or off, 0 stands for off and 1 for on.
 
   struct Range {
     double least = 0;
     double most = 1;
   };
+  /// A value with its name. `place` is the variable that holds it.
   struct Value {
     [[nodiscard]] double get() const;
     void set(double number) const;
@@ -79,13 +89,15 @@ class Plant {
     std::string name;
     std::variant<bool*, double*> place;
     const char* unit = "";
-    std::optional<Range> range{};  ///< in which it may be set; none: it follows from something else
+    /// What the typed line "set" may give to the value. None for a value that follows from others.
+    std::optional<Range> range{};
   };
   [[nodiscard]] const std::vector<Value>& values() const { return values_; }
-  /// Null when this machine has none of that name.
+  /// Returns the value with this name, or null when this machine has none.
   [[nodiscard]] const Value* find(std::string_view name) const;
 
-  /// What would have harmed a real machine, each once and in the order in which it happened.
+  /// Returns what would have harmed a real machine. Each kind of damage is there once, in the order in which
+  /// it happened.
   [[nodiscard]] const std::vector<std::string>& damage() const { return damage_; }
 
  private:
@@ -95,24 +107,28 @@ class Plant {
     Part* part;
   };
 
+  /// Gives an axis its name, and names its place and speed as values.
   void name_axis(const std::string& name, Axis& axis);
+  /// Moves the web after the belt has moved by `travel` mm.
   void move_web(double travel);
+  /// Notes the damage that the present state does.
   void look_for_damage();
+  /// Notes a text, unless it is already there.
   void note_damage(std::string text);
 
-  double emergency_seconds_ = 0;
-  double belt_before_ = 0;
+  double emergency_seconds_ = 0;  ///< for how long the present emergency has lasted
+  double belt_before_ = 0;        ///< where the belt was at the last call of advance()
   bool capped_ = true;
 
   std::optional<Axis> second_z_;
   std::optional<Axis> moving_roll_;
   std::optional<Wiper> wiper_;
-  const Cylinder* capping_ = nullptr;
+  const Cylinder* capping_ = nullptr;  ///< the capping that rises; null when there is none
   std::deque<Cylinder> cylinders_;
   std::deque<Heater> heaters_;
   std::deque<Loop> loops_;
-  std::deque<bool> flags_;
-  std::deque<double> speeds_;
+  std::deque<bool> flags_;     ///< the switches and loads
+  std::deque<double> speeds_;  ///< what add_speed() has added
 
   std::vector<Named<Axis>> named_axes_;
   std::vector<Named<Loop>> named_loops_;

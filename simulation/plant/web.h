@@ -4,39 +4,44 @@
 
 namespace sim {
 
-/// A roll of media, or a driven roller. Turning forwards pays web out.
+/// A roll of media, or a driven roller over which the web runs. Its motor turns it: forwards to pay web out,
+/// and backwards to take web up.
 struct Roll {
   static constexpr double core_diameter = 74;  ///< mm
 
-  double diameter = 0;  ///< mm
-  bool is_roller = false;
+  double diameter = 0;     ///< mm
+  bool is_roller = false;  ///< the web only runs over it, so its diameter stays
 
-  bool threaded = true;  ///< the web runs over it
-  double turns = 0;
+  bool threaded = true;  ///< the web runs from it or over it
+  double turns = 0;      ///< by how much its motor has turned it in all
 
-  double turns_before = 0;
-  double pulled_rpm = 0;  ///< at which the web would turn it
+  double turns_before = 0;  ///< what `turns` was at the last call of Loop::advance()
+  double pulled_rpm = 0;    ///< how fast the moving web would turn it if its motor let it run
 };
 
-/// The web between a roll and what it runs to or from, with a dancer that hangs in it.
+/// The part of the web between the belt and a roll, with the dancer that hangs in it. When the web gets
+/// longer there, the dancer sinks.
 struct Loop {
   enum class Side { before_belt, behind_belt };
-  static constexpr double deepest = 500;  ///< mm
-  static constexpr double threaded_at = 240;
+  static constexpr double deepest = 500;      ///< mm: the dancer's lowest place
+  static constexpr double threaded_at = 240;  ///< mm: where the dancer hangs when new media has been threaded
 
-  /// The belt has moved `travel` mm forwards, and now runs at `speed` mm a second.
+  /// Works out what the belt and the rolls have done to the web since the last call. The belt has moved
+  /// `travel` mm forwards in this time, and now runs at `speed` mm a second.
   void advance(double travel, double speed);
-  /// The web has ended, or new web is threaded.
+  /// Tells whether there is web in this loop. Without web the dancer lies at its lowest place.
   void set_media(bool present);
 
   Side side = Side::before_belt;
-  const Loop* fed_by = nullptr;  ///< its other end is that loop's roller; null: the belt
+  /// The loop whose roller hands its web to this loop. Null when this loop lies beside the belt.
+  const Loop* fed_by = nullptr;
+  /// Usually one roll. When there are several, `Roll::threaded` tells which has the web.
   std::deque<Roll> rolls{};
 
   bool has_media = true;
-  double dancer = threaded_at;  ///< mm: 0 is tight
-  bool slack = false;           ///< the dancer's switch
-  double passed = 0;            ///< mm by which the web has last moved forwards at the rolls
+  double dancer = threaded_at;  ///< mm below its highest place, at which the web is tight
+  bool slack = false;           ///< the dancer's switch, which is on while the dancer hangs low
+  double passed = 0;            ///< by how many mm the rolls have moved the web forwards since the last call
 };
 
 }  // namespace sim

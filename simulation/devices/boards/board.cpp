@@ -14,11 +14,14 @@ constexpr std::uint16_t device_name = 0x1008;
 constexpr std::uint16_t hardware_version = 0x1009;
 constexpr std::uint16_t software_version = 0x100a;
 
-/// Where the process data lie in the dictionary; the sub-index is their number.
+/// The objects that hold the process data. Their sub-index is the number of the process data object.
 constexpr std::uint16_t inputs = 0xa000;
 constexpr std::uint16_t outputs = 0xa480;
+/// The size of one process data object.
 constexpr int image_bits = 64;
 
+/// Returns the sub-index of `inputs` or `outputs` in which the field lies. Throws std::out_of_range when the
+/// field does not fit into a process data object.
 [[nodiscard]] std::uint8_t sub_index_of(const Board::Field& field) {
   const bool fits = field.number >= 1 && field.number <= Node::max_process_data && field.first_bit >= 0 &&
                     field.first_bit + field.bits <= image_bits;
@@ -26,16 +29,20 @@ constexpr int image_bits = 64;
   return static_cast<std::uint8_t>(field.number);
 }
 
+/// Returns a number whose lowest bits are set, as many as the field has.
 [[nodiscard]] std::uint64_t mask_of(const Board::Field& field) {
   return (std::uint64_t{1} << field.bits) - 1;
 }
 
+/// Returns the value that the field has in `image`, which is a whole process data object.
 [[nodiscard]] std::int64_t extract(std::uint64_t image, const Board::Field& field) {
   const std::uint64_t value = image >> field.first_bit & mask_of(field);
+  // The result is wider than the field, so a negative number gets its upper bits set.
   const bool is_negative = field.is_signed && value >> (field.bits - 1) != 0;
   return static_cast<std::int64_t>(is_negative ? value | ~mask_of(field) : value);
 }
 
+/// Returns the identifiers of the messages that usually carry the process data with this number.
 [[nodiscard]] const Identifiers& identifiers_of(int number) {
   return usual_identifiers.at(static_cast<std::size_t>(number - 1));
 }
@@ -83,6 +90,7 @@ void Board::accept_dictionary(const Range& range) {
 }
 
 Abort Board::admit(const Transfer& transfer) {
+  // The master gets and sends the process data in their own messages, and cannot reach them as objects.
   const bool is_hidden = transfer.index == inputs || transfer.index == outputs;
   const bool is_beyond = std::ranges::any_of(dictionary_, [&](const Range& range) {
     return range.first <= transfer.index && transfer.index <= range.last &&
@@ -130,8 +138,10 @@ std::int64_t Board::read_output(const Field& field) const {
 }
 
 void Board::work() {
-  const bool keeps = keeps_orders();
-  if (!std::exchange(kept_orders_, keeps) || keeps) return;
+  const bool keeps_now = keeps_orders();
+  const bool kept_before = std::exchange(kept_orders_, keeps_now);
+  const bool has_just_lost_master = kept_before && !keeps_now;
+  if (!has_just_lost_master) return;
   for (const std::uint8_t number : output_numbers_) set(outputs, number, std::uint64_t{0});
   on_master_lost();
 }

@@ -12,23 +12,31 @@
 
 namespace sim {
 
-/// What the boards have in common: a name and versions, and process data of 8 bytes with a fixed layout.
-/// Any thread may call.
+/// The base of the simulated boards. It gives each board a name, versions, and process data objects of 8
+/// bytes. Any thread may call.
 ///
-/// From Node come go_silent() for a pulled cable, raise() for an emergency (code 0 withdraws it), get() and
-/// set() for an object, refuse() to make one fail, and take_writes() for what the master wrote.
-/// All outputs go to 0 when the master stops the node, or 2.1 s after the cable was pulled.
+/// "Inputs" are what the board measures and sends to its master. "Outputs" are what the master sends to the
+/// board. The board has lost its master when the node is no longer operational, or when 2.1 s have passed
+/// since its cable was pulled. All outputs then go to 0.
 ///
-/// Firmware says nothing of its version, so whoever expects an update tells the board:
+/// Tests also use these functions of Node: go_silent() pulls the cable, raise() sends an emergency (the code
+/// 0 withdraws it), get() and set() read and change an object, refuse() makes the master's access to an
+/// object fail, and take_writes() returns what the master has written.
+///
+/// The firmware that a test loads into a board does not tell its version. So a test that expects an update
+/// gives the board the new version itself:
 ///
 ///     gateway.on_firmware([&](const sim::Firmware&) { board->set_version("0111"); return true; });
 class Board : public Node {
  public:
-  void set_name(std::string_view name);         ///< 0x1008
-  void set_hardware(std::string_view version);  ///< 0x1009, which most boards do not have
-  void set_version(std::string_view version);   ///< 0x100A: four characters, "0110" at first
+  // These set the texts by which the board tells what it is.
+  void set_name(std::string_view name);         ///< object 0x1008
+  void set_hardware(std::string_view version);  ///< object 0x1009, which most boards do not have
+  /// Sets the version of the firmware, object 0x100A. It has four characters, "0110" at first.
+  void set_version(std::string_view version);
 
-  /// Sub-indexes `first` to `last` of an object: numbers of `size` bytes.
+  /// A row in a table of the board's objects. It stands for the sub-indexes `first` to `last` of one index.
+  /// Each holds a number of `size` bytes, which is `value` at first.
   struct Objects {
     std::uint16_t index = 0;
     std::uint8_t first = 0;
@@ -37,13 +45,14 @@ class Board : public Node {
     std::uint32_t value = 0;
     Access access = Access::read_write;
   };
-  /// Objects in which a dictionary may write what it likes, each up to that sub-index.
+  /// The indexes `first` to `last`, in which a dictionary may write every sub-index up to `last_sub_index`.
   struct Range {
     std::uint16_t first = 0;
     std::uint16_t last = 0;
     std::uint8_t last_sub_index = 0xff;
   };
-  /// Up to 32 bits within process data number 1 to 8, counted from bit 0 of its first byte.
+  /// A field of up to 32 bits in a process data object. `number` is that of the object, 1 to 8. `first_bit`
+  /// counts from bit 0 of the object's first byte.
   struct Field {
     int number = 0;
     int first_bit = 0;
@@ -54,32 +63,42 @@ class Board : public Node {
  protected:
   Board(int id, std::string_view name);
 
+  /// Makes the objects of the table.
   void define_objects(std::span<const Objects> table);
+  /// Lets the master write the objects of `range`, as it does when it loads a dictionary into the board.
+  /// Objects that the board does not define itself keep what is written, and nothing follows from it.
   void accept_dictionary(const Range& range);
-  /// Process data that the board sends, and takes, with the usual identifier of its number.
+  // These two give the board the process data object with this number, 1 to 8. The board sends it or receives
+  // it, under the usual identifier of the number.
   void add_inputs(int number);
   void add_outputs(int number);
-  /// `hook` gets all 8 bytes of each message that arrives for these outputs.
+  /// Has `hook` called with the 8 bytes of each message that arrives for the outputs with this number.
   void on_outputs(int number, std::function<void(std::uint64_t)> hook);
 
-  // These throw std::out_of_range for a field that lies outside of its process data.
+  // These change or return one field of the inputs or outputs. They throw std::out_of_range when the field
+  // lies outside of its process data object.
   void write_input(const Field& field, std::int64_t value);
   [[nodiscard]] std::int64_t read_input(const Field& field) const;
   [[nodiscard]] std::int64_t read_output(const Field& field) const;
 
-  /// The firmware's version as a number.
+  /// Returns the firmware's version as a number, such as 110 for "0110".
   [[nodiscard]] int version() const;
 
   void work() override;
   [[nodiscard]] Abort admit(const Transfer& transfer) override;
-  /// Called by work() after the outputs went to 0. No lock is held.
+  /// Called by work() once the board has lost its master and its outputs are 0. No lock is held.
   virtual void on_master_lost() {}
 
  private:
-  std::mutex board_mutex_;                    ///< taken before the node's own lock, never after it
-  std::vector<std::uint8_t> output_numbers_;  ///< this and the next are fixed once the board is built
-  std::vector<Range> dictionary_;
-  bool kept_orders_ = false;  ///< in the last pass; of the thread that calls run()
+  /// Held while write_input() changes one field of the inputs. Taken before the node's own lock, never after
+  /// it.
+  std::mutex board_mutex_;
+  // These two do not change any more once the board is built.
+  std::vector<std::uint8_t> output_numbers_;  ///< the numbers of all outputs
+  std::vector<Range> dictionary_;             ///< what accept_dictionary() was given
+  /// True when the board still had its master at the last call of work(). Only the thread that calls run()
+  /// uses this.
+  bool kept_orders_ = false;
 };
 
 }  // namespace sim

@@ -6,20 +6,23 @@ namespace {
 
 using Module = IoBoard::Module;
 
+/// The object that tells the kind of each module. Its sub-index is the module's position.
 constexpr std::uint16_t module_types = 0x2000;
+/// The board tells this in place of the kind while a module is not ready.
 constexpr std::uint8_t not_ready = 0xfe;
 
+/// Settings that each module of one kind has.
 struct Settings {
   Module module;
-  Board::Objects objects;  ///< the position is added to the index
+  Board::Objects objects;  ///< for a module in position n, n is added to the index
 };
 constexpr Settings settings[] = {
-    {Module::digital_inputs, {0x2020, 3, 4, 1}},   // refresh, filter
-    {Module::digital_outputs, {0x2030, 3, 3, 1}},  // refresh
-    {Module::digital_outputs, {0x2030, 4, 5, 2}},  // outputs that are set on an error, and to what
+    {Module::digital_inputs, {0x2020, 3, 4, 1}},   // refresh time, filter
+    {Module::digital_outputs, {0x2030, 3, 3, 1}},  // refresh time
+    {Module::digital_outputs, {0x2030, 4, 5, 2}},  // which outputs an error sets, and their values then
     {Module::mixed, {0x2010, 15, 15, 1}},          // inhibit time
     {Module::mixed, {0x2010, 16, 17, 2}},          // thresholds
-    {Module::analog, {0x2040, 9, 10, 1}},          // refresh, filter
+    {Module::analog, {0x2040, 9, 10, 1}},          // refresh time, filter
     {Module::analog, {0x2040, 12, 16, 1}},         // inhibit time, thresholds
 };
 
@@ -58,6 +61,7 @@ bool IoBoard::output(int position, int channel) const {
 }
 
 Board::Field IoBoard::analog_field(int position, int channel) const {
+  // Each analog value is a word of 16 bits. On a mixed module the first two words are not for analog values.
   const int word = module_at(position) == Module::mixed ? channel + 1 : channel - 1;
   return {position, 16 * word, 16, true};
 }

@@ -7,9 +7,10 @@
 
 namespace sim {
 
-/// The IOB112, a modular I/O board: up to 8 modules, each with process data of its own in both directions.
-/// Positions and channels count from 1. 0x2000 tells what sits in each position; a position has the settings
-/// of that kind of module and no others. See Board for versions, written objects and more faults.
+/// The simulated IOB112, a modular I/O board. It has up to 8 modules, and each module has its own process
+/// data in both directions. The positions of the modules and the channels count from 1. Object 0x2000 tells
+/// which module sits in each position. Each position has only the settings of its kind of module. See Board
+/// for versions, written objects and further faults.
 class IoBoard : public Board {
  public:
   enum class Module : std::uint8_t {
@@ -20,23 +21,27 @@ class IoBoard : public Board {
     analog = 4            ///< IOB131
   };
 
+  /// `modules` names the module in each position, beginning with position 1. Positions without a module are
+  /// empty.
   IoBoard(int id, const std::vector<Module>& modules);
 
-  // The wires. Digital channels are 1 to 16, analog ones 1 to 4; on a mixed module the digital ones share
-  // the first two words, and analog channels 1 and 2 are the words after them.
+  // The wires to the modules: inputs are set, outputs are read. Digital channels are 1 to 16, analog channels
+  // 1 to 4. A mixed module has only the analog channels 1 and 2.
   void set_input(int position, int channel, bool on);
   void set_analog_input(int position, int channel, std::int16_t value);
   [[nodiscard]] bool output(int position, int channel) const;
   [[nodiscard]] std::int16_t analog_output(int position, int channel) const;
 
-  /// While a position is not ready, it answers 0xFE in place of its module. All are ready at first.
+  /// Makes the module in this position ready or not. All are ready at first. While a module is not ready,
+  /// object 0x2000 gives 0xFE in place of its kind.
   void set_ready(int position, bool ready);
 
  private:
   [[nodiscard]] Module module_at(int position) const;
+  /// Returns where the value of an analog channel lies in the process data of its module.
   [[nodiscard]] Field analog_field(int position, int channel) const;
 
-  std::vector<Module> modules_;
+  std::vector<Module> modules_;  ///< of all positions, beginning with position 1
 };
 
 }  // namespace sim

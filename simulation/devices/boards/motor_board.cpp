@@ -11,7 +11,7 @@ namespace sim {
 
 namespace {
 
-// The command word.
+// Bits of the command word, which the master sends.
 constexpr std::uint16_t move_relative = 1 << 0;
 constexpr std::uint16_t move_absolute = 1 << 1;
 constexpr std::uint16_t start_jog = 1 << 2;
@@ -22,15 +22,15 @@ constexpr std::uint16_t reset_error = 1 << 7;
 constexpr std::uint16_t abort_motion = 1 << 8;
 constexpr std::uint16_t request_encoder = 1 << 9;
 constexpr std::uint16_t set_encoder = 1 << 10;
-constexpr std::uint16_t reverse = 1 << 15;  // of the speed word
+constexpr std::uint16_t reverse = 1 << 15;  // this one is in the speed word
 
-// The status word.
+// Bits of the status word.
 constexpr std::uint32_t executing = 1 << 0;
 constexpr std::uint32_t has_error = 1 << 2;
 constexpr std::uint32_t encoder_sent = 1 << 3;
 constexpr std::uint32_t reference_done = 1 << 12;
 
-// The inputs.
+// Bits of the inputs. The last of them takes the place of `old_ready_input` in newer firmware.
 constexpr std::uint32_t old_ready_input = 1 << 16;
 constexpr std::uint32_t home_input = 1 << 17;
 constexpr std::uint32_t high_limit_input = 1 << 18;
@@ -38,11 +38,12 @@ constexpr std::uint32_t low_limit_input = 1 << 19;
 constexpr std::uint32_t ready_input = 1 << 21;
 constexpr int input_count = 24;
 
-constexpr Board::Field status_field{1, 0, 32};  // with the error code and the wrong parameter
+constexpr Board::Field status_field{1, 0, 32};  // the status word, the error code and the wrong parameter
 constexpr Board::Field encoder_field{1, 32, 32, true};
 constexpr Board::Field inputs_field{2, 0, input_count};
 constexpr Board::Field environment_field{2, 32, 32};
 
+// The object with the parameters of the axis, and some of its sub-indexes.
 constexpr std::uint16_t axis = 0x2071;
 constexpr std::uint8_t configuration = 3;
 constexpr std::uint8_t positioning_speed = 5;
@@ -51,13 +52,13 @@ constexpr std::uint8_t homing_speed = 12;
 constexpr std::uint8_t lowest_count = 17;
 constexpr std::uint8_t highest_count = 18;
 constexpr std::uint8_t last_parameter = 42;
-constexpr std::uint16_t limits_active = 1 << 7;  // of the configuration
+constexpr std::uint16_t limits_active = 1 << 7;  // a bit of the configuration
 
 constexpr Board::Objects common_objects[] = {
     {axis, configuration, configuration, 2, 0x2800},
     {axis, positioning_speed, positioning_speed, 2, 1000},
-    {axis, 7, deceleration, 2, 1500},  // with the acceleration
-    {axis, homing_speed, 13, 2, 500},
+    {axis, 7, deceleration, 2, 1500},  // acceleration and deceleration
+    {axis, homing_speed, 13, 2, 500},  // the two speeds of a homing
     {axis, lowest_count, highest_count, 4},
 };
 constexpr Board::Objects iob183_objects[] = {
@@ -67,15 +68,19 @@ constexpr Board::Objects iob183_objects[] = {
     {0x2011, 16, 16, 2},  // threshold of the analog input
 };
 constexpr Board::Objects iob196_objects[] = {
-    {axis, 40, 40, 1},  // the home switch is inverted
+    {axis, 40, 40, 1},  // whether the home switch is inverted
 };
 
+/// For how long "Execute" is on at least.
 constexpr std::int64_t shortest_motion = 100 * plat::ticks_per_ms;
-/// From a speed of the deceleration's number.
+/// How long a jog runs out when its speed and the deceleration are the same number, such as 1500.
 constexpr double braking_seconds = 0.5;
-/// A master takes one status message in each of its cycles, so they must be rarer than those.
+/// How often the board sends the encoder while the motor runs. The master takes only one status message from
+/// its queue in each of its cycles, so the messages have to come more rarely than the cycles.
 constexpr std::int64_t encoder_period = 25 * plat::ticks_per_ms;
 
+/// Targets and software limits are whole counts apart. So a difference of less than half a count is only a
+/// rounding error.
 constexpr double half_count = 0.5;
 
 template <std::unsigned_integral T>
@@ -106,7 +111,7 @@ MotorBoard::MotorBoard(int id, Kind kind)
   });
 }
 
-// What the simulated world sees of the board, and does to it.
+// What tests and the simulated machine see of the board, and do to it.
 
 void MotorBoard::set_way(const Way& way) {
   const std::scoped_lock lock(state_mutex_);
@@ -196,12 +201,16 @@ void MotorBoard::hang(Hang hang) {
 // The board's own life.
 
 void MotorBoard::work() {
+  // This may call on_master_lost(), which takes the lock itself.
   Board::work();
   const std::scoped_lock lock(state_mutex_);
   const std::int64_t before = std::exchange(now_, plat::ticks());
+  // The motor first goes on as it was told before, up to the present time.
   move(static_cast<double>(std::max<std::int64_t>(now_ - before, 0)) / plat::ticks_per_second);
 
   const Order order = looks_.is_due() ? take_order() : Order();
+  // Only an error that the master has seen can be reset. Otherwise a "Reset Error" that is still on for the
+  // last error would hide the next one.
   if ((commands_ & reset_error) != 0 && error_shown_ && hang_ != Hang::reset_error) {
     error_ = 0;
     wrong_parameter_ = 0;
@@ -214,8 +223,9 @@ void MotorBoard::work() {
 
 void MotorBoard::reset() {
   const std::scoped_lock lock(state_mutex_);
-  stop_with(0);
+  stop_with(0);  // no error
   referenced_ = false;
+  // The encoder begins to count from 0 wherever the motor is.
   zero_ = place_;
 }
 
@@ -223,7 +233,7 @@ void MotorBoard::on_master_lost() {
   const std::scoped_lock lock(state_mutex_);
   message_.reset();
   commands_ = 0;
-  stand();
+  end_motion();
 }
 
 MotorBoard::Order MotorBoard::take_order() {
@@ -241,7 +251,8 @@ void MotorBoard::obey(const Order& order) {
     zero_ = place_ - order.target;
     setting_encoder_ = true;
   }
-  if (error_ != 0 || hang_ == Hang::begin || braking_ != 0) return;
+  const bool cannot_begin = error_ != 0 || hang_ == Hang::begin || braking_ != 0;
+  if (cannot_begin) return;
 
   const int speed = order.speed_word & ~reverse;
   if (is_new(go_home)) {
@@ -249,10 +260,13 @@ void MotorBoard::obey(const Order& order) {
   } else if (is_new(move_absolute) && !referenced_) {
     stop_with(not_referenced);
   } else if (is_new(move_absolute | move_relative)) {
+    // An absolute target counts from where the encoder reads 0, and a relative target from its present
+    // reading.
     const double target = zero_ + (is_new(move_absolute) ? 0 : count()) + order.target;
     begin(Motion::move, target, speed);
-    if (target > software_limit(true) + half_count) stop_with(target_above_limit);
-    if (target < software_limit(false) - half_count) stop_with(target_below_limit);
+    // A target beyond the software limits ends the move again before the motor has turned.
+    if (target > software_limit(/*forward=*/true) + half_count) stop_with(target_above_limit);
+    if (target < software_limit(/*forward=*/false) - half_count) stop_with(target_below_limit);
   } else if (is_new(start_jog)) {
     begin(Motion::jog, (order.speed_word & reverse) != 0 ? -endless : endless, speed);
   }
@@ -276,9 +290,11 @@ void MotorBoard::supervise() {
   } else if (!ready_) {
     stop_with(not_ready);
   } else if ((commands_ & (run_motor | abort_motion)) != run_motor) {
-    stand();
+    end_motion();
   } else if (motion_ == Motion::jog && (commands_ & stop_jog) != 0 && braking_ == 0) {
     const int ramp = std::max<int>(get<std::uint16_t>(axis, deceleration), 1);
+    // begin() turns a speed into counts per second in the same way. So a jog whose speed is the number `ramp`
+    // stands after `braking_seconds`.
     braking_ = way_.counts_per_second * ramp / 1000 / braking_seconds;
   }
 }
@@ -286,10 +302,11 @@ void MotorBoard::supervise() {
 double MotorBoard::travel(double seconds) {
   const double before = rate_;
   rate_ = std::max(rate_ - braking_ * seconds, 0.0);
+  // While a jog runs out, its average speed counts.
   return jammed_ ? 0 : (before + rate_) / 2 * seconds;
 }
 
-void MotorBoard::stand() {
+void MotorBoard::end_motion() {
   motion_ = Motion::none;
   braking_ = 0;
 }
@@ -302,20 +319,23 @@ void MotorBoard::move(double seconds) {
     const bool forward = next > place_;
     const Barrier ahead = barrier(forward);
     if (forward ? next >= ahead.place : next <= ahead.place) {
+      // A motor that is already past the barrier stays where it is.
       place_ = forward ? std::max(place_, ahead.place) : std::min(place_, ahead.place);
       return stop_with(ahead.error);
     }
   }
   place_ = next;
-  if (rate_ == 0) return stand();
+  const bool has_run_out = rate_ == 0;
+  if (has_run_out) return end_motion();
   if (place_ != target_) return;
+  // The motor has arrived. Only a homing also sets the reference.
   if (std::exchange(motion_, Motion::none) != Motion::homing) return;
   zero_ = place_;
   referenced_ = true;
 }
 
 void MotorBoard::stop_with(std::uint8_t code, std::uint8_t parameter) {
-  stand();
+  end_motion();
   executes_until_ = 0;
   error_ = code;
   wrong_parameter_ = parameter;
@@ -324,7 +344,10 @@ void MotorBoard::stop_with(std::uint8_t code, std::uint8_t parameter) {
 
 MotorBoard::Barrier MotorBoard::barrier(bool forward) const {
   const Error switch_error = forward ? positive_limit_switch : negative_limit_switch;
+  // A limit input that is on stops the motor at once.
   if ((wires_ & (forward ? high_limit_input : low_limit_input)) != 0) return {place_, switch_error};
+  // A move was checked against the software limits when it began, but a jog has no target that could be
+  // checked.
   if (motion_ == Motion::jog) {
     const double beyond = software_limit(forward) + (forward ? 1 : -1);
     if (forward && beyond < way_.to) return {beyond, jog_above_limit};
@@ -334,8 +357,8 @@ MotorBoard::Barrier MotorBoard::barrier(bool forward) const {
 }
 
 double MotorBoard::software_limit(bool forward) const {
-  const bool holds = referenced_ && (get<std::uint16_t>(axis, configuration) & limits_active) != 0;
-  if (!holds) return forward ? endless : -endless;
+  const bool counts = referenced_ && (get<std::uint16_t>(axis, configuration) & limits_active) != 0;
+  if (!counts) return forward ? endless : -endless;
   return zero_ + get<std::int32_t>(axis, forward ? highest_count : lowest_count);
 }
 
@@ -348,8 +371,9 @@ std::int32_t MotorBoard::count() const {
 }
 
 void MotorBoard::tell_status() {
-  const auto told = static_cast<std::uint32_t>(read_input(status_field));
-  const bool hangs = hang_ == Hang::end && (told & executing) != 0 && error_ == 0;
+  const auto shown = static_cast<std::uint32_t>(read_input(status_field));
+  // With Hang::end, an "Execute" that the master has seen stays on.
+  const bool hangs = hang_ == Hang::end && (shown & executing) != 0 && error_ == 0;
   std::uint32_t status = flags_ | std::uint32_t{error_} << 16 | std::uint32_t{wrong_parameter_} << 24;
   set_bits(status, executing, motion_ != Motion::none || now_ < executes_until_ || setting_encoder_ || hangs);
   set_bits(status, has_error, error_ != 0);
@@ -358,7 +382,9 @@ void MotorBoard::tell_status() {
 
   const Report& report = reports_.show({status, count()});
   error_shown_ = error_ != 0 && (report.status & has_error) != 0;
-  if (report.status == told && motion_ != Motion::none && now_ < encoder_due_) return;
+  // Each change of these fields sends a message. So while the motor runs and its status stays the same, the
+  // encoder has to wait until it is due.
+  if (report.status == shown && motion_ != Motion::none && now_ < encoder_due_) return;
   write_input(encoder_field, report.encoder);
   write_input(status_field, report.status);
   encoder_due_ = now_ + encoder_period;
@@ -370,6 +396,7 @@ void MotorBoard::tell_inputs() {
   if (way_.home_from <= from_home && from_home < way_.home_to) inputs |= home_input;
 
   bool is_old = false;
+  // Only an IOB183 shows its limit switches, and only its old firmware has "Ready" in another place.
   if (kind_ == Kind::iob183) {
     if (place_ >= way_.to) inputs |= high_limit_input;
     if (place_ <= way_.from) inputs |= low_limit_input;

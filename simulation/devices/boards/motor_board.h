@@ -10,107 +10,129 @@
 
 namespace sim {
 
-/// A stepper motor board, its motor and the way that the motor moves something along. Places are in encoder
-/// counts, and the motor runs on plat::clock. See Board for name, version, written objects and more faults. A
-/// dictionary may write any sub-index of 0x2071.
+/// A simulated motor board with its stepper motor, and the way along which this motor moves something. All
+/// places on the way are in encoder counts. The motor moves as time passes on the program's clock
+/// (platform/clock.h). A dictionary may write the sub-indexes of object 0x2071, which are the parameters of
+/// the axis. See Board for name, version, written objects and further faults.
 ///
-/// - The board looks at its commands and tells its status at sim::pace(); of several messages between two
-///   looks the last counts.
-/// - A motion begins when its command bit comes on, and takes the place of one that still runs. Taking the
-///   bit back ends nothing. It needs "Run" and ends without an error when that goes off, on "Abort op", or
-///   when the master is lost. A jog also ends on "Stop Jog".
-/// - Only the end of a jog has a ramp: the motor runs out by the deceleration, 0x2071 sub-index 8. That takes
-///   half a second from a speed of the same number. A motion that is ordered meanwhile is lost.
-/// - A homing runs at 0x2071 sub-index 12 to place 0, where the encoder then reads 0 and "Ref.Done" comes on.
-///   Wherever a speed is 0, sub-index 5 counts.
-/// - "Execute" is on for 100 ms at least, and until the motor stands.
+/// - The board looks at its commands, and shows its status, as quickly as sim::pace() says. Of several
+///   messages between two looks only the last counts.
+/// - A motion begins when its command bit goes on, and takes the place of a motion that still runs. When the
+///   bit goes off, the motion goes on.
+/// - A motion needs "Run". It ends without an error when "Run" goes off, when "Abort op" goes on, or when the
+///   board loses its master. A jog also ends with "Stop Jog".
+/// - Only a jog that "Stop Jog" ends runs out slowly: its speed falls by the deceleration, which is 0x2071
+///   sub-index 8. For example, a jog with the speed 1500 stands after half a second if the deceleration is
+///   1500 too. A motion that is ordered meanwhile is lost.
+/// - A homing runs to place 0 with the speed in 0x2071 sub-index 12. There the encoder begins to count from
+///   0, and "Ref.Done" goes on.
+/// - A motion that is ordered with the speed 0 takes the speed in 0x2071 sub-index 5.
+/// - "Execute" is on while a motion runs, and for at least 100 ms after it has begun.
 /// - While the motor runs, the encoder is sent every 25 ms and with each change of the status.
-/// - An error stops the motor and is shown until "Reset Error". Motions are ignored meanwhile.
+/// - An error stops the motor, takes "Execute" off, and shows until "Reset Error". A motion that is ordered
+///   meanwhile is lost.
 class MotorBoard : public Board {
  public:
   enum class Kind {
-    iob183,  ///< "IO183": level sensors, valves, limit switches and an environment sensor
-    iob196,  ///< "IO196": "Set encoder" takes "Target Pos." and gives "Execute" while it is on
+    iob183,  ///< the carriage's board "IO183": level sensors, valves, limit switches, environment sensor
+    /// The wiper's board "IO196". It also has the command "Set encoder", which gives the encoder the value in
+    /// "Target Pos.". "Execute" is on for as long as this command.
+    iob196,
   };
   MotorBoard(int id, Kind kind);
 
   // The way and the motor.
 
   static constexpr double endless = std::numeric_limits<double>::infinity();
+  /// The way along which the motor moves something, with its switches, and the speed of the motor.
   struct Way {
-    double from = -endless;  ///< the limit switches
+    // The places of the two limit switches.
+    double from = -endless;
     double to = endless;
-    double home_from = -endless;  ///< the home switch is on from here to below `home_to`
+    // The home switch is on from `home_from` to just before `home_to`.
+    double home_from = -endless;
     double home_to = 0;
-    /// Counts of one turn of a rotating axis, else 0. The home switch comes again in each turn, and a homing
-    /// goes the short way.
+    /// The counts of one turn of a rotating axis; 0 for an axis that does not rotate. On a rotating axis the
+    /// home switch comes again in each turn, and a homing runs to the nearest whole turn.
     double turn = 0;
-    double counts_per_second = 10'000;  ///< at the speed 1000
+    /// How fast the motor runs when the master asks for the speed 1000.
+    double counts_per_second = 10'000;
   };
   void set_way(const Way& way);
-  /// Moves the motor by hand; the encoder counts along. At first both are at 1000, not referenced.
+  /// Moves the motor by hand to this place, and the encoder counts along. At first the motor is at place
+  /// 1000, the encoder reads 1000, and the axis is not referenced.
   void put_at(double place);
-  /// True: the axis is as after a homing, wherever the motor stands, and the encoder reads the place.
+  /// Sets whether the axis is referenced. A referenced axis is as after a homing to place 0: the encoder
+  /// reads the place at which the motor is.
   void set_referenced(bool referenced);
 
+  /// Returns the place at which the motor is.
   [[nodiscard]] double place() const;
+  /// Returns what the encoder reads. This is the place, counted from where the encoder reads 0.
   [[nodiscard]] std::int32_t encoder() const;
-  /// Counts per second, signed; 0 while the motor stands or is blocked.
+  /// Returns the speed in counts per second, negative when the motor runs backwards. Returns 0 while the
+  /// motor stands or is blocked.
   [[nodiscard]] double speed() const;
   [[nodiscard]] bool is_referenced() const;
   enum class Motion { none, move, jog, homing };
   [[nodiscard]] Motion motion() const;
-  /// The command word that the board obeys: bit 5 "Unlock Brake", bit 6 "Run" and so on.
+  /// Returns the command word that the board obeys at present: bit 5 is "Unlock Brake", bit 6 "Run" and so
+  /// on.
   [[nodiscard]] std::uint16_t commands() const;
 
   // The wires. Channels count from 1.
 
-  /// IOB183: 1 to 16 the level sensors, 17 "Aux In", 19 "Limit H", 20 "Limit L", 24 "Mot.Pwr.Supply".
-  /// IOB196: 1 to 3. Both: 18 "Home", 21 "Dout Failure". Home and limits are also on where the way has their
-  /// switches; a limit that is on stops every motion towards it.
+  /// Sets a digital input. An IOB183 has 1 to 16, the level sensors, 17 "Aux In", 19 "Limit H", 20 "Limit L"
+  /// and 24 "Mot.Pwr.Supply". An IOB196 has 1 to 3. Both have 18 "Home" and 21 "Dout Failure".
+  ///
+  /// The board itself also switches "Home" on while the motor is at the home switch. An IOB183 does the same
+  /// with the two limits. A limit input that is set here stops every motion towards its end of the way.
   void set_input(int channel, bool on);
-  /// IOB183: the valves 1 to 16. IOB196: 1 and 2.
+  /// Returns a digital output. An IOB183 has the valves 1 to 16, and an IOB196 has 1 and 2.
   [[nodiscard]] bool output(int channel) const;
-  /// The "Ready" input, on at first. It is channel 22; in an IOB183 with firmware before 104, or 9999, it
-  /// takes the place of channel 17.
+  /// Sets the input "Ready", which is on at first. Without it no motion runs. It is channel 22, but channel
+  /// 17 on an IOB183 whose firmware is older than version 104 or has the version 9999.
   void set_ready(bool ready);
-  /// IOB183 only.
+  /// Sets what the environment sensor of an IOB183 reads: the temperature in °C, the humidity in %, and the
+  /// raw value of a further temperature input.
   void set_environment(std::uint8_t temperature, std::uint8_t humidity, std::uint16_t ptc = 0);
 
   // What goes wrong.
 
-  /// The errors that the board finds by itself.
+  /// The error codes with which the board itself stops a motion.
   enum Error : std::uint8_t {
     positive_limit_switch = 1,
     negative_limit_switch = 2,
-    emergency_input = 5,  ///< a motion with Flag::emergency
-    // Software limits hold on a referenced axis while bit 7 of 0x2071 sub-index 3 is set. A move beyond them
-    // does not begin; a jog stops one count past them.
+    emergency_input = 5,  ///< a motion while Flag::emergency is set
+    // Software limits count while the axis is referenced and bit 7 of 0x2071 sub-index 3 is set. A move to a
+    // target beyond them does not begin. A jog stops one count past them.
     target_above_limit = 11,
     target_below_limit = 12,
     jog_above_limit = 17,
     jog_below_limit = 18,
-    not_ready = 15,       ///< a motion without "Ready", or begun without "Run"
-    not_referenced = 21,  ///< an absolute move
+    not_ready = 15,       ///< a motion without "Ready", or one that was ordered without "Run"
+    not_referenced = 21,  ///< an absolute move of an axis that is not referenced
   };
-  /// The board stops with this error code, and with this number in "Parm error".
+  /// Stops the motor with this error code. `parameter` is shown in "Parm error", the number of a parameter
+  /// that is wrong.
   void fail(std::uint8_t code, std::uint8_t parameter = 0);
 
-  /// Bits of the status word, by their numbers.
+  /// Flags that a test can set in the status word, with the numbers of their bits.
   enum class Flag { no_parameters = 4, no_environment_sensor = 11, emergency = 13 };
   void set_flag(Flag flag, bool on);
 
-  /// The motor cannot turn; the board goes on trying and finds no error.
+  /// Blocks the motor, or frees it. The board finds no error, and goes on trying to turn a blocked motor.
   void jam(bool jammed);
 
-  /// What the board never answers.
+  /// Ways in which the board fails to answer its master.
   enum class Hang {
     none,
-    begin,        ///< motions are ignored: "Execute" does not come
-    end,          ///< the motor does as it is told, but "Execute" stays on
-    set_encoder,  ///< "Set encoder" is ignored
-    reset_error,  ///< an error stays, so the next motion meets it
+    begin,        ///< ignores orders for a motion, so "Execute" does not go on
+    end,          ///< moves the motor as ordered, but leaves "Execute" on for ever
+    set_encoder,  ///< ignores "Set encoder"
+    reset_error,  ///< ignores "Reset Error", so the error also stops the next motion
   };
+  /// Has the board hang in this way from now on, and in no other.
   void hang(Hang hang);
 
  private:
@@ -118,35 +140,48 @@ class MotorBoard : public Board {
   void reset() override;
   void on_master_lost() override;
 
+  /// What a message of the master asks for anew.
   struct Order {
-    std::uint16_t new_commands = 0;  ///< the bits that came on
-    std::uint16_t speed_word = 0;
-    std::int32_t target = 0;
+    std::uint16_t new_commands = 0;  ///< the bits of the command word that have just gone on
+    std::uint16_t speed_word = 0;    ///< the speed, and the bit `reverse`
+    std::int32_t target = 0;         ///< in encoder counts
   };
+  /// Something that stops the motor: its place, and the error that the board then shows.
   struct Barrier {
     double place;
     Error error;
   };
 
-  // These want state_mutex_ held.
+  // Whoever calls these has to hold state_mutex_.
+
+  /// Takes the last message that has come since the latest look, and returns what it asks for. Returns an
+  /// empty order when there is no message.
   [[nodiscard]] Order take_order();
+  /// Carries out the commands that are new, as far as the board can obey them now.
   void obey(const Order& order);
+  /// Begins a motion to the place `target`. `speed` is a number as the master gives it (see Way).
   void begin(Motion motion, double target, int speed);
-  /// Ends what may no longer go on.
+  /// Stops a motion that may not go on, and begins to slow down a jog that the master has ended.
   void supervise();
+  /// Lets the motion under way go on for the given time.
   void move(double seconds);
-  /// The counts that the motor turns meanwhile.
+  /// Returns how many counts the motor turns in this time. Also lowers its speed while a jog runs out.
   [[nodiscard]] double travel(double seconds);
-  /// Ends the motion.
-  void stand();
+  /// Ends the motion without an error. The motor stands at once.
+  void end_motion();
+  /// Ends the motion with this error code. With the code 0 there is no error any more.
   void stop_with(std::uint8_t code, std::uint8_t parameter = 0);
+  // These two put the board's status and its inputs into the process data that the master gets.
   void tell_status();
   void tell_inputs();
-  /// The first thing that stops the motor in that direction.
+  /// Returns what stops the motor first when it runs on in this direction.
   [[nodiscard]] Barrier barrier(bool forward) const;
-  /// As a place; endless while it does not hold.
+  /// Returns the place of the upper software limit if `forward` is true, else that of the lower. Returns an
+  /// endless place while software limits do not count.
   [[nodiscard]] double software_limit(bool forward) const;
+  /// Returns the place to which a homing runs: 0 or, on a rotating axis, the nearest whole turn.
   [[nodiscard]] double nearest_home() const;
+  /// Returns what the encoder reads.
   [[nodiscard]] std::int32_t count() const;
 
   const Kind kind_;
@@ -155,36 +190,37 @@ class MotorBoard : public Board {
   double place_ = 1000;
   double zero_ = 0;  ///< the place where the encoder reads 0
   bool referenced_ = false;
-  std::uint32_t wires_ = 0;  ///< bit 0 is channel 1
+  std::uint32_t wires_ = 0;  ///< the inputs that set_input() has set; bit 0 is channel 1
   bool ready_ = true;
-  std::uint16_t flags_ = 0;
+  std::uint16_t flags_ = 0;  ///< the bits that set_flag() has set in the status word
   bool jammed_ = false;
   Hang hang_ = Hang::none;
 
-  std::optional<std::uint64_t> message_;  ///< the last since the latest look
-  std::uint16_t commands_ = 0;
+  std::optional<std::uint64_t> message_;  ///< the last that has come since the latest look
+  std::uint16_t commands_ = 0;            ///< the command word that the board obeys
   Motion motion_ = Motion::none;
-  double target_ = 0;   ///< a place; endless for a jog
-  double rate_ = 0;     ///< counts per second
-  double braking_ = 0;  ///< counts per second, in a second; 0 but while a jog runs out
-  bool setting_encoder_ = false;
-  std::uint8_t error_ = 0;
+  double target_ = 0;             ///< the place where the motion ends; endless for a jog
+  double rate_ = 0;               ///< the speed of the motion in counts per second, never negative
+  double braking_ = 0;            ///< by how much `rate_` falls in a second while a jog runs out, else 0
+  bool setting_encoder_ = false;  ///< "Set encoder" was carried out, and is still on
+  std::uint8_t error_ = 0;        ///< the error code that the board shows; 0 for none
   std::uint8_t wrong_parameter_ = 0;
-  bool error_shown_ = false;
+  bool error_shown_ = false;  ///< the master has the present error in its status by now
 
-  Looks looks_;
+  Looks looks_;  ///< tells when the board looks at its commands
+  /// What the board tells of its status.
   struct Report {
     std::uint32_t status = 0;
     std::int32_t encoder = 0;
 
     friend bool operator==(const Report&, const Report&) = default;
   };
-  Late<Report> reports_;
+  Late<Report> reports_;  ///< shows each report as late as sim::pace() says
 
-  // On plat::ticks().
-  std::int64_t now_;  ///< of the latest pass
-  std::int64_t executes_until_ = 0;
-  std::int64_t encoder_due_ = 0;
+  // These are times of plat::ticks().
+  std::int64_t now_;                 ///< when the board worked last
+  std::int64_t executes_until_ = 0;  ///< "Execute" stays on until then at least
+  std::int64_t encoder_due_ = 0;     ///< when the encoder is sent next while the motor runs
 };
 
 }  // namespace sim

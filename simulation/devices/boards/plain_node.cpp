@@ -6,6 +6,7 @@ namespace sim {
 
 namespace {
 
+/// Returns the field with this name. Throws std::out_of_range when there is none.
 [[nodiscard]] const Board::Field& field_named(const auto& fields, std::string_view name) {
   const auto found = fields.find(name);
   if (found == fields.end()) throw std::out_of_range("The node has no signal \"" + std::string(name) + '"');

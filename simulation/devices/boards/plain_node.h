@@ -12,58 +12,66 @@
 
 namespace sim {
 
-/// A device without a life of its own, made from a table: it keeps what is written to its objects, sends the
-/// inputs that it is given, all 0 at first, and shows the outputs that it got. Nothing follows from them by
-/// itself: no latch, no controller. plain_tables.h has the tables and their names; see Board for name,
-/// version, written objects and faults. Any thread may call.
+/// A simulated device that does nothing by itself. It is made from a table. It keeps what the master writes
+/// into its objects, sends the inputs that it is given, and shows the outputs that the master has sent. All
+/// inputs are 0 at first. The device has no latches and no controllers, so an output never changes an input.
+///
+/// plain_tables.h has the tables of the devices, with the names of their inputs and outputs. See Board for
+/// name, version, written objects and faults. Any thread may call.
 ///
 ///     auto heater = std::make_shared<sim::PlainNode>(15, sim::iob231());
 ///     heater->set_input("T.IN:1", 230);
 ///     EXPECT_EQ(heater->output("T.SETP:"), 450);
 class PlainNode : public Board {
  public:
-  /// A name with "{}" stands for `count` fields in a row, numbered from 1.
+  /// A field of the process data, with its name. A name with "{}" stands for `count` fields of the same size
+  /// that follow each other. In the name of each, its number from 1 takes the place of "{}".
   struct Signal {
     std::string name;
     Field field;
     int count = 1;
   };
+  /// Describes a kind of device.
   struct Table {
     std::string name;
-    std::string hardware{};  ///< empty: it tells none
+    std::string hardware{};  ///< the hardware's version; empty when the device does not tell it
     std::vector<Objects> objects{};
-    std::vector<Range> dictionary{};
-    std::vector<int> sent{};  ///< the numbers of its process data
+    std::vector<Range> dictionary{};  ///< the objects that a dictionary may write
+    // The numbers of the process data that the device sends and receives.
+    std::vector<int> sent{};
     std::vector<int> received{};
     std::vector<Signal> inputs{};
     std::vector<Signal> outputs{};
-    void (*add_hooks)(PlainNode& node) = nullptr;  ///< for objects that do more than keep a value
+    /// Adds hooks to the objects that do more than keep a value. Null when there are none.
+    void (*add_hooks)(PlainNode& node) = nullptr;
   };
 
   PlainNode(int id, const Table& table);
 
-  // By name. One that the table lacks throws std::out_of_range.
+  // These set and return a signal by its name. They throw std::out_of_range for a name that the table lacks.
   void set_input(std::string_view name, std::int64_t value);
   [[nodiscard]] std::int64_t input(std::string_view name) const;
   [[nodiscard]] std::int64_t output(std::string_view name) const;
 
-  // Digital channels by number: channel 1 is bit 0 of the first process data.
+  // These set and return a digital channel by its number. Channel 1 is bit 0 of the first process data.
   void set_input(int channel, bool on);
   [[nodiscard]] bool output(int channel) const;
 
-  /// The input reads `value` now, and keeps that distance from whatever set_input() gives it from now on.
-  /// Returns the distance.
+  /// Shifts the input so that it reads `value` now, as the preset of a position sensor does. From now on the
+  /// same shift is added to each value that set_input() gives to this name. Returns the shift, earlier ones
+  /// included.
   std::int64_t preset(std::string_view name, std::int64_t value);
 
  private:
   using Fields = std::map<std::string, Field, std::less<>>;
 
+  /// Returns the fields of all signals by their names. A signal with several fields has an entry for each.
   [[nodiscard]] static Fields fields_of(const std::vector<Signal>& signals);
 
   const Fields inputs_;
   const Fields outputs_;
   std::mutex offsets_mutex_;  ///< taken before the locks of board and node, never after them
-  std::map<const Field*, std::int64_t> offsets_;
+  std::map<const Field*, std::int64_t> offsets_;  ///< by how much preset() has shifted each input
 };
 
 }  // namespace sim

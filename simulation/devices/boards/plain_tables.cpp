@@ -9,15 +9,21 @@ namespace {
 constexpr Node::Access read_only = Node::Access::read_only;
 constexpr bool is_signed = true;
 
+/// Returns the table of a keypad. The two kinds of keypads differ only in their name.
 [[nodiscard]] PlainNode::Table keypad(std::string name) {
   PlainNode::Table table{
       .name = std::move(name),
-      .objects = {{0x2011, 1, 1, 4, 0, read_only}, {0x2011, 40, 41, 1}},
+      .objects =
+          {
+              {0x2011, 1, 1, 4, 0, read_only},  // the present contacts
+              {0x2011, 40, 41, 1},              // settings that the program writes when it connects
+          },
       .sent = {1},
       .received = {1},
       .inputs = {{"Contacts", {1, 0, 24}}},
       .outputs = {{"Led:{}", {1, 0, 2}, 12}},
   };
+  // The two contacts of a button are neighbouring bits.
   for (int button = 1; button <= 12; ++button) {
     table.inputs.push_back({"Button:" + std::to_string(button) + ".{}", {1, 2 * (button - 1)}, 2});
   }
@@ -29,6 +35,8 @@ constexpr bool is_signed = true;
   return table;
 }
 
+/// Gives the position sensor its two commands. The first, 0x1010, saves the parameters. It does nothing here,
+/// but it takes only the text "save". The second, 0x5115, takes the preset value as the present position.
 void add_sensor_hooks(PlainNode& node) {
   node.on_write(0x1010, 1,
                 [](Bytes& value) { return value == to_bytes("save") ? Abort::none : Abort::wrong_value; });
@@ -48,15 +56,15 @@ PlainNode::Table iob224() {
           {
               {0x2011, 8, 11, 1},   // refresh times and filters
               {0x2011, 16, 17, 2},  // thresholds
-              {0x2011, 18, 19, 2},  // digital outputs that are set on an error, and to what
-              {0x2011, 20, 20, 1},  // the same for analog output 1
-              {0x2011, 21, 21, 2},
-              {0x2011, 22, 22, 1},  // and 2
-              {0x2011, 23, 23, 2},
-              {0x2011, 40, 55, 1},  // latches and their times
-              {0x2011, 56, 57, 1},  // actions of the analog inputs
-              {0x2011, 58, 59, 2},  // their thresholds
-              {0x2011, 60, 63, 1},  // their times and flags
+              {0x2011, 18, 19, 2},  // which digital outputs an error sets, and their values then
+              {0x2011, 20, 20, 1},  // whether an error sets analog output 1
+              {0x2011, 21, 21, 2},  // the value of analog output 1 then
+              {0x2011, 22, 22, 1},  // whether an error sets analog output 2
+              {0x2011, 23, 23, 2},  // the value of analog output 2 then
+              {0x2011, 40, 55, 1},  // latches of the digital inputs, and their times
+              {0x2011, 56, 57, 1},  // what the board does when an analog input reaches a threshold
+              {0x2011, 58, 59, 2},  // the thresholds for that
+              {0x2011, 60, 63, 1},  // the times and flags for that
           },
       .sent = {1, 2},
       .received = {1, 2},
@@ -78,14 +86,14 @@ PlainNode::Table iob231() {
           {
               {0x2011, 8, 11, 1},        // refresh times and filters
               {0x2011, 16, 16, 2},       // threshold
-              {0x2011, 18, 19, 2},       // outputs that are set on an error, and to what
-              {0x2011, 40, 55, 1},       // latches and their times
+              {0x2011, 18, 19, 2},       // which outputs an error sets, and their values then
+              {0x2011, 40, 55, 1},       // latches of the digital inputs, and their times
               {0x2011, 62, 62, 1},       // diagnosis of the outputs
               {0x2012, 1, 3, 2},         // Kp, Ki, Kd
-              {0x2012, 19, 19, 2},       // the valves' dead band
-              {0x2012, 25, 25, 2, 800},  // high temperature alarm
+              {0x2012, 19, 19, 2},       // dead band of the valves
+              {0x2012, 25, 25, 2, 800},  // limit of the high temperature alarm
               {0x2012, 28, 28, 1},       // kind of the analog output
-              {0x2012, 37, 37, 1},       // 0 while it is being configured
+              {0x2012, 37, 37, 1},       // 0 while the master configures the board
           },
       .dictionary = {{0x2011, 0x2011, 64}, {0x2012, 0x2012, 37}},
       .sent = {1, 2, 3, 4},
@@ -129,6 +137,7 @@ PlainNode::Table iob243() {
 }
 
 PlainNode::Table gfx4() {
+  // The bits of a zone's status word, in their order.
   constexpr const char* status_bits[] = {"Alarm (1-4,HB)", "Low", "High",   "ERR",   "SBR", "Heating",
                                          "Cooling",        "LBA", "AL1",    "AL2",   "AL3", "AL4",
                                          "ALHB",           "Off", "Manual", "Remote"};
@@ -136,7 +145,8 @@ PlainNode::Table gfx4() {
       .name = "GFX4",
       .objects =
           {
-              {0x2371, 1, 4, 2},  // the name of its dictionary
+              // The name of the dictionary that the device has, in pieces of two characters.
+              {0x2371, 1, 4, 2},
               {0x2372, 1, 4, 2},
               {0x751a, 1, 4, 2},  // second alarm levels
           },
@@ -210,13 +220,13 @@ PlainNode::Table msa501() {
       .hardware = "V001",
       .objects =
           {
-              {0x1010, 1, 1, 4},                      // keeps the parameters
+              {0x1010, 1, 1, 4},                      // command that saves the parameters
               {0x1015, 0, 0, 2},                      // inhibit time of emergencies
-              {0x5115, 0, 0, 1},                      // takes the preset value
+              {0x5115, 0, 0, 1},                      // command that takes the preset value
               {0x5122, 1, 1, 1, 0, read_only},        // error at the start
-              {0x5f0a, 1, 1, 1},                      // node id
+              {0x5f0a, 1, 1, 1},                      // new node id
               {0x6003, 0, 0, 4},                      // preset value
-              {0x6509, 0, 0, 4, 0, read_only},        // offset
+              {0x6509, 0, 0, 4, 0, read_only},        // offset that the presets have made
               {0x650b, 0, 0, 4, 501'001, read_only},  // serial number
           },
       .sent = {1},

@@ -4,18 +4,21 @@ namespace sim {
 
 namespace {
 
+// The two banks of the EEPROM. Sub-indexes 1 to 10 are the slots, and `bank_command` takes the commands.
 constexpr std::uint16_t first_bank = 0x2075;
 constexpr std::uint16_t second_bank = 0x2076;
 constexpr std::uint16_t eeprom_status = 0x207f;
 constexpr std::uint8_t bank_command = 11;
+/// The commands for a bank. `load` copies the EEPROM into the objects, and `burn` the objects into the
+/// EEPROM.
 enum : std::uint8_t { load = 1, burn = 2 };
 constexpr std::uint32_t erased = 0xffff'ffff;
 constexpr int first_version_with_eeprom = 107;
 
 constexpr Board::Objects objects[] = {
     {0x2011, 16, 17, 2},  // thresholds of the analog inputs 1 and 2
-    {0x2011, 33, 35, 2},  // and 3 to 5
-    {0x2011, 36, 37, 1},  // the pumps' on time and time-out
+    {0x2011, 33, 35, 2},  // thresholds of the analog inputs 3 to 5
+    {0x2011, 36, 37, 1},  // on time and time-out of the pumps
     {first_bank, bank_command, bank_command, 1},
     {second_bank, bank_command, bank_command, 1},
     {eeprom_status, 0, 0, 1, 0, Node::Access::read_only},
@@ -43,10 +46,12 @@ void PressureBoard::set_input(int channel, bool on) {
 }
 
 void PressureBoard::set_analog_input(int channel, std::uint16_t value) {
+  // The first two channels are sent in process data 2, the other four in process data 3.
   write_input(channel <= 2 ? Field{2, 16 * (channel - 1), 16} : Field{3, 16 * (channel - 3), 16}, value);
 }
 
 bool PressureBoard::output(int channel) const {
+  // The outputs are the fourth byte. The first two bytes are the set point.
   return read_output({1, 24 + channel - 1}) != 0;
 }
 
@@ -82,6 +87,8 @@ void PressureBoard::set_eeprom_status(std::uint8_t status) {
 
 Abort PressureBoard::obey(int bank, std::uint8_t command) {
   if (command != load && command != burn) return Abort::wrong_value;
+  // set_eeprom() writes a value both into the EEPROM and into the master's copy. So the two commands differ
+  // only in where the value comes from.
   for (std::uint8_t slot = 1; slot <= slots; ++slot) {
     set_eeprom(bank, slot, command == burn ? get<std::uint32_t>(object_of(bank), slot) : eeprom(bank, slot));
   }

@@ -16,25 +16,32 @@ namespace {
 
 constexpr int modbus_port = 502;
 
-// A frame: transaction (2 bytes), protocol (2), length of the rest (2), unit, function, data.
+// Where the parts of a Modbus frame begin. The parts are: transaction (2 bytes), protocol (2), length of the
+// rest (2), unit (1), function (1), data. The rest begins with the unit.
 constexpr std::size_t protocol_at = 2, length_at = 4, unit_at = 6, function_at = 7;
 constexpr std::size_t longest_rest = 254;
 
+/// When the first output was not written for this long, the dryer or roll behind the PLC stands.
 constexpr std::int64_t longest_silence = 3 * plat::ticks_per_second;
 
 enum Function : std::uint8_t { read_registers = 3, write_register = 6, write_registers = 16 };
 enum Exception : std::uint8_t { illegal_function = 1, illegal_address = 2, illegal_value = 3 };
-constexpr int most_read = 125, most_written = 123;  ///< registers in one request
+constexpr int most_read = 125, most_written = 123;  // registers in one request
 
+/// An I/O module of the PLC. A digital module has its channels in the bits of one register. An analog module
+/// has a register for each channel.
 struct Module {
   int number = 0, first_register = 0, channels = 0;
 };
 constexpr Module digital_inputs[] = {{0, 0, 9}, {1, 3, 16}};
 constexpr Module analog_inputs[] = {{0, 1, 2}, {3, 4, 4}, {4, 8, 4}};
+/// The first register of the outputs. By writing it, the master shows that it lives.
 constexpr int first_output = 100;
 constexpr Module digital_outputs[] = {{0, 100, 8}, {2, 103, 16}};
 constexpr Module analog_outputs[] = {{0, 101, 2}, {5, 104, 4}, {6, 108, 4}};
 
+/// Returns the first register of a module. Throws std::out_of_range when the PLC has no such module or
+/// channel.
 [[nodiscard]] int first_register(std::span<const Module> modules, int number, int channel) {
   for (const Module& module : modules) {
     if (module.number == number && channel >= 1 && channel <= module.channels) return module.first_register;
@@ -42,7 +49,7 @@ constexpr Module analog_outputs[] = {{0, 101, 2}, {5, 104, 4}, {6, 108, 4}};
   throw std::out_of_range("the PLC has no such channel");
 }
 
-/// High byte first, as all numbers of Modbus.
+/// Returns the number at `offset`. All numbers of Modbus have their high byte first.
 [[nodiscard]] std::uint16_t word_at(std::span<const std::uint8_t> bytes, std::size_t offset) {
   return static_cast<std::uint16_t>(bytes[offset] << 8 | bytes[offset + 1]);
 }
@@ -81,6 +88,7 @@ void Plc::power_off() {
     close(std::exchange(listener_, nullptr));
     close(std::exchange(connection_, nullptr));
   }
+  // A stalled thread would not notice that the PLC is off.
   stalled_ = false;
   is_off_.set();
   if (thread_.joinable()) thread_.join();
@@ -130,6 +138,7 @@ void Plc::serve_port(plat::TcpListener& listener) {
   while (const std::shared_ptr connection = listener.accept()) {
     {
       const std::scoped_lock lock(mutex_);
+      // The listener has gone when power_off() came just after this connection.
       if (!listener_) return;
       connection_ = connection;
     }
@@ -141,13 +150,14 @@ void Plc::serve_port(plat::TcpListener& listener) {
 
 void Plc::serve(plat::TcpSocket& connection) {
   for (Bytes request(unit_at); receive_all(connection, request); request.resize(unit_at)) {
-    // After a header that is none, nobody knows where the next frame begins.
+    // When the head makes no sense, the beginning of the next frame cannot be found. So the connection ends.
     const std::size_t rest = word_at(request, length_at);
     if (word_at(request, protocol_at) != 0 || rest < 2 || rest > longest_rest) return;
     request.resize(unit_at + rest);
     if (!receive_all(connection, std::span(request).subspan(unit_at))) return;
     while (stalled_) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     await_scan();
+    // power_off() may have closed the connection during the waits above.
     if (!connection.is_open()) return;
 
     const Bytes result = execute(std::span(request).subspan(function_at));
@@ -165,13 +175,16 @@ void Plc::serve(plat::TcpSocket& connection) {
 }
 
 void Plc::await_scan() {
+  // A scan begins whenever the clock is at a multiple of `scan_ms_`.
   if (scan_ms_ > 0) is_off_.wait(scan_ms_ - static_cast<int>(plat::ticks_ms() % scan_ms_));
 }
 
 Bytes Plc::execute(std::span<const std::uint8_t> request) {
-  // The function, the first register, then a value or a number of registers; after that what is written.
+  // A request has the function, the first register, and then a value or a number of registers. When it writes
+  // several registers, the number of bytes and the values follow.
   constexpr std::size_t first_at = 1, count_at = 3, head = 5;
   const std::uint8_t function = request[0];
+  // A refusal repeats the function with its highest bit set.
   const auto refusal = [&](std::uint8_t code) {
     return Bytes{static_cast<std::uint8_t>(function | 0x80), code};
   };
@@ -198,6 +211,7 @@ Bytes Plc::execute(std::span<const std::uint8_t> request) {
   const auto values = request.subspan(function == write_register ? count_at : head + 1);
   for (int i = 0; i < count; ++i) registers_[first + i] = word_at(values, 2 * i);
   if (first <= first_output && first_output < first + count) heard_at_ = plat::ticks();
+  // The answer to a write repeats the beginning of the request.
   return {request.begin(), request.begin() + head};
 }
 

@@ -16,12 +16,16 @@
 
 namespace sim {
 
-/// The PLC of a dryer or an external roll: 112 holding registers behind Modbus/TCP, for one client at a time.
-/// It listens at 2.1.net.node, port 502, as the host settings "network.2.1" and "port.502" replace them, and
-/// knows the functions 3, 6 and 16. Any thread may call.
+/// The simulated PLC of a dryer or an external roll. It has 112 holding registers, which a master reads and
+/// writes by Modbus/TCP. It serves one connection at a time, and knows the functions 3, 6 and 16. Any thread
+/// may call.
 ///
-/// It answers one request in each of its scans; see sim::pace(). Its unit obeys the outputs while a client
-/// writes the first of them every 3 s at least, and else stands.
+/// The PLC listens at the address 2.1.net.node and port 502. The host settings "network.2.1" and "port.502"
+/// can put others in their place. The PLC answers one request in each of its scans. The time between two
+/// scans is that of sim::pace().
+///
+/// The PLC's unit, such as the dryer, obeys the outputs only while a master writes register 100 at least
+/// every 3 s. Otherwise all outputs count as 0.
 ///
 ///     registers 0 to 11     inputs: digital modules 0 and 1, analog modules 0, 3 and 4
 ///     registers 12 to 29    diagnostics of the analog channels, 0 while they are well
@@ -30,61 +34,71 @@ class Plc {
  public:
   static constexpr int register_count = 112;
 
+  /// `net` and `node` are the last two numbers of the PLC's address.
   explicit Plc(int node, int net = 1);
   ~Plc();
   Plc(const Plc&) = delete;
   Plc& operator=(const Plc&) = delete;
 
-  /// False when the address or the port is not to be had.
+  /// Has the PLC listen for connections. Returns false when its address or port cannot be had.
   [[nodiscard]] bool power_on();
-  /// Ends the connection; others are refused from now on. Ends stall() as well. The registers stay.
+  /// Ends the connection, and refuses others from now on. Also ends stall(). The registers keep their values.
   void power_off();
 
   [[nodiscard]] std::string address() const;
 
-  // The wires. Channels count from 1; one that the PLC does not have throws std::out_of_range.
+  // The wires. Channels count from 1. A module or channel that the PLC does not have throws
+  // std::out_of_range.
   void set_input(int module, int channel, bool on);
   void set_analog_input(int module, int channel, std::int16_t value);
-  /// What the unit obeys.
+  // These two return what the unit obeys. They return 0 while no master writes register 100.
   [[nodiscard]] bool output(int module, int channel) const;
   [[nodiscard]] std::int16_t analog_output(int module, int channel) const;
 
+  /// Sets any register, such as the diagnostics, which have no wire.
   void set_register(int number, std::uint16_t value) { registers_.at(number) = value; }
 
   // What goes wrong.
 
-  /// The connection stays open, but nothing is read or answered any more, until stall(false).
+  /// While `stalled` is true, the PLC leaves the connection open, but answers nothing.
   void stall(bool stalled) { stalled_ = stalled; }
-  /// Answers every request with this exception code in place of doing it; 0: works again.
+  /// From now on the PLC refuses each request with this exception code. With 0 it works again.
   void fail(std::uint8_t exception) { exception_ = exception; }
-  /// Sees every request with its answer, both as whole frames, before the answer leaves. May change the
-  /// answer, empty it, and take its time. Called on the PLC's own thread. Once on_request() returns, the
-  /// former hook runs no more.
+  /// A function that the PLC calls for each request, on its own thread, before it sends the answer. Both are
+  /// whole frames. The function may change the answer, take its time, or empty the answer so that none is
+  /// sent.
   using RequestHook = std::function<void(const Bytes& request, Bytes& answer)>;
+  /// Sets the hook. The former one runs no more once this call has returned.
   void on_request(RequestHook hook);
-  /// Sends bytes that nobody asked for, even while it stalls.
+  /// Sends bytes for which nobody has asked, even while the PLC stalls.
   void send(std::span<const std::uint8_t> bytes);
 
  private:
+  /// Accepts one connection after the other, and serves each until it ends. Runs on the PLC's thread until
+  /// power_off().
   void serve_port(plat::TcpListener& listener);
+  /// Answers the requests of one connection until it ends.
   void serve(plat::TcpSocket& connection);
+  /// Waits until the PLC's next scan, or until power_off().
   void await_scan();
+  /// Returns true while a master writes the first output often enough.
   [[nodiscard]] bool has_master() const;
-  /// From the function code on, in both directions.
+  /// Carries a request out and returns the answer. Both begin with the function code, so without the head of
+  /// the frame.
   [[nodiscard]] Bytes execute(std::span<const std::uint8_t> request);
 
   const int node_, net_;
-  const int scan_ms_;
+  const int scan_ms_;  ///< the time between two scans; 0 when the PLC answers at once
   std::array<std::atomic<std::uint16_t>, register_count> registers_{};
   std::atomic<bool> stalled_ = false;
-  std::atomic<std::uint8_t> exception_ = 0;
-  std::atomic<std::int64_t> heard_at_ = 0;  ///< on plat::ticks(): when the first output was written last
+  std::atomic<std::uint8_t> exception_ = 0;  ///< see fail()
+  std::atomic<std::int64_t> heard_at_ = 0;   ///< when the first output was written last, by plat::ticks()
   plat::Event is_off_{plat::Event::Reset::manual};
 
   std::mutex hook_mutex_;  ///< held while the hook runs
   RequestHook hook_;
 
-  std::mutex mutex_;  ///< guards both that follow
+  std::mutex mutex_;  ///< guards the listener and the connection
   std::shared_ptr<plat::TcpListener> listener_;
   std::shared_ptr<plat::TcpSocket> connection_;
 

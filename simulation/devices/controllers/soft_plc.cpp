@@ -10,6 +10,7 @@ namespace sim {
 
 namespace {
 
+// The names of the areas.
 constexpr const char* state_name = "_CODESYS_SM_InfoVxRead";
 constexpr const char* log_name = "_CODESYS_SM_PlcLog";
 constexpr const char* config_name = "_CODESYS_SM_Config";
@@ -17,17 +18,23 @@ constexpr const char* info_name = "_CODESYS_SM_Info";
 constexpr const char* outputs_name = "_CODESYS_SM_Cmd";
 constexpr const char* inputs_name = "_CODESYS_SM_Status";
 
-// The PLC's own state.
+// The area with the PLC's own state: its size, and the offsets of the PLC's version, of its status, and of
+// the byte by which the PLC shows that it lives.
 constexpr std::size_t state_size = 384;
 constexpr std::size_t version_at = 2, status_at = 8, own_toggle_at = 376;
+// Values of the status.
 constexpr std::uint16_t waiting_for_modules = 1, starting_bus = 2, running = 5;
 constexpr std::int64_t bus_start_ms = 500, toggle_period_ms = 100;
 
-// What it is told.
+// The area in which ELKfw tells the PLC about the modules and itself: its size, and the offsets of what it
+// holds. It begins with the number of modules.
 constexpr std::size_t info_size = 268, modules_at = 2, module_size = 8, most_modules = 30;
 constexpr std::size_t variant_at = 242, program_toggle_at = 245, simulation_at = 246, vave_mode_at = 264;
 
+// The ring of lines for ELKfw's log. An entry begins with a number that is not 0 while the entry waits to be
+// copied.
 constexpr std::size_t log_entries = 100, log_entry_size = 208, log_text_at = 8;
+/// The bytes that each object has in the areas for inputs and outputs.
 constexpr std::size_t object_size = 8;
 
 }  // namespace
@@ -50,7 +57,7 @@ void SoftPlc::scan() {
 }
 
 void SoftPlc::attach() {
-  // What is not to be had now is tried again with the next scan.
+  // An area that cannot be opened now is tried again with the next scan.
   if (!state_.is_open()) static_cast<void>(state_.open_or_create(state_name, state_size));
   if (!log_.is_open()) static_cast<void>(log_.open_or_create(log_name, log_entries * log_entry_size));
   if (!info_.is_open()) static_cast<void>(info_.open(info_name, info_size));
@@ -58,15 +65,17 @@ void SoftPlc::attach() {
 
 void SoftPlc::read_info() {
   const std::size_t count = std::min<std::size_t>(info_.load<std::uint16_t>(0), most_modules);
+  // ELKfw makes the other areas before it describes the first module, so they can be opened now.
   if (modules_.empty() && count > 0) {
     modules_since_ms_ = plat::ticks_ms();
-    // Each is missing when no module has anything in it.
+    // An area is missing when no module has anything in it, so a failure here is no fault.
     static_cast<void>(config_.open(config_name));
     static_cast<void>(outputs_.open(outputs_name));
     static_cast<void>(inputs_area_.open(inputs_name));
   }
   modules_.clear();
   for (std::size_t at = modules_at; at < modules_at + count * module_size; at += module_size) {
+    // An entry that is in use begins with 1. Then come the node number and the three offsets.
     if (info_.load<std::uint8_t>(at) != 1) continue;
     modules_.push_back({info_.load<std::uint8_t>(at + 1), info_.load<std::uint16_t>(at + 2),
                         info_.load<std::uint16_t>(at + 4), info_.load<std::uint16_t>(at + 6)});
@@ -77,10 +86,12 @@ void SoftPlc::read_info() {
 
 void SoftPlc::write_state() {
   const std::int64_t now = plat::ticks_ms();
-  const std::uint16_t with_modules = now - modules_since_ms_ < bus_start_ms ? starting_bus : running;
+  const std::uint16_t bus_status = now - modules_since_ms_ < bus_start_ms ? starting_bus : running;
   state_.write(version_at, std::as_bytes(std::span(version)));
-  state_.store(status_at, forced_status.value_or(modules_.empty() ? waiting_for_modules : with_modules));
+  state_.store(status_at, forced_status.value_or(modules_.empty() ? waiting_for_modules : bus_status));
   state_.store(own_toggle_at, static_cast<std::uint8_t>(now / toggle_period_ms));
+  // ELKfw sets this number to 0 when it connects, and takes the PLC for present when the number is back. So
+  // it comes last, when the rest of the state is there.
   state_.store(0, records_version);
 }
 
@@ -115,10 +126,12 @@ int SoftPlc::vave_mode() const {
 
 bool SoftPlc::log(std::string_view text) {
   const std::size_t at = log_position_ * log_entry_size;
+  // The next entry is still taken when ELKfw has not copied its last text yet.
   if (!log_.is_open() || log_.load<std::uint32_t>(at) != 0) return false;
   std::string padded(text);
   padded.resize(log_entry_size - log_text_at);
   log_.write(at + log_text_at, std::as_bytes(std::span(padded)));
+  // This shows the entry to ELKfw, so the text has to be there before.
   log_.store<std::uint32_t>(at, 1);
   log_position_ = (log_position_ + 1) % log_entries;
   return true;

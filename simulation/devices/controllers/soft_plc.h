@@ -14,14 +14,17 @@
 
 namespace sim {
 
-/// The program of a soft PLC, as the machine's program meets it in shared memory. It makes the two areas that
-/// it alone fills, finds the others when they are there, and removes all six at its end. It starts its field
-/// bus when it is told its modules, and stops it when there are none. For one thread.
+/// The simulated soft PLC. ELKfw and the PLC meet in six areas of shared memory. This class makes the areas
+/// for the PLC's state and log if they are missing, and opens the others once ELKfw has made them. Its
+/// destructor removes all six. The PLC starts its field bus when ELKfw tells it which modules there are, and
+/// stops the bus when there are none any more. For one thread.
 ///
-/// The machine's program also asks whether the runtime's service runs, which is for a host setting to say.
+/// ELKfw also asks whether the service of the PLC's runtime is running. This class is no such service, so a
+/// host setting has to give the answer.
 class SoftPlc {
  public:
-  /// What the machine's program has told of a module.
+  /// A module on the PLC's field bus, as ELKfw has described it. The offsets tell where the module's data
+  /// begin in the areas for outputs, inputs and configurations.
   struct Module {
     int node = 0;
     std::size_t output_offset = 0, input_offset = 0, config_offset = 0;
@@ -33,45 +36,51 @@ class SoftPlc {
   SoftPlc(const SoftPlc&) = delete;
   SoftPlc& operator=(const SoftPlc&) = delete;
 
-  /// One pass of the PLC's cycle. A PLC that nobody scans hangs.
+  /// Does the work of one cycle of the PLC. When this is not called any more, the PLC hangs.
   void scan();
 
-  // The wires. Objects count from 1; a module that it was not told of reads 0.
+  // The wires. Objects count from 1, and have 8 bytes. An input arrives with the next scan. The outputs of a
+  // module that ELKfw has not described read 0.
   void set_input(int node, int object, std::uint64_t value) { inputs_[{node, object}] = value; }
   [[nodiscard]] std::uint64_t output(int node, int object) const;
 
-  // What the machine's program has told it, as of the last scan.
+  // What ELKfw has told the PLC, as the last scan has found it. config() returns the first `size` bytes of
+  // the module's configuration.
   [[nodiscard]] const std::vector<Module>& modules() const { return modules_; }
   [[nodiscard]] Bytes config(int node, std::size_t size) const;
+  // These three tell of switches in ELKfw's command line. variant() is 17 with "-ibrida" and otherwise 0,
+  // is_simulation() is true with "-plc_simulation", and vave_mode() is the number behind "-VAVE=".
   [[nodiscard]] int variant() const;
   [[nodiscard]] bool is_simulation() const;
   [[nodiscard]] int vave_mode() const;
-  /// How often it has seen the program's toggle change.
+  /// Returns how often ELKfw has shown that it lives, by changing a certain byte.
   [[nodiscard]] int signs_of_life() const { return signs_of_life_; }
 
-  /// Puts a text into the ring for the program's log; one of 200 bytes has no end there. False while the
-  /// ring is full.
+  /// Puts a text into the ring of lines that ELKfw copies into its log. There is room for 200 bytes. A text
+  /// that fills them has no zero at its end. Returns false while the ring is full.
   bool log(std::string_view text);
 
-  std::array<std::uint16_t, 3> version = {1, 0, 0};
+  std::array<std::uint16_t, 3> version = {1, 0, 0};  ///< the version of the PLC's program
 
   // What goes wrong.
-  std::uint16_t records_version = 7;
+  std::uint16_t records_version = 7;           ///< of the layout of the areas; ELKfw expects 7
   std::optional<std::uint16_t> forced_status;  ///< reported in place of the true one
 
  private:
+  // The parts of scan(). They open the areas, read what ELKfw tells, and write the PLC's state.
   void attach();
   void read_info();
   void write_state();
+  /// Returns the module with this node number, or null.
   [[nodiscard]] const Module* find(int node) const;
 
   plat::SharedMemory state_, log_, config_, info_, outputs_, inputs_area_;
   std::vector<Module> modules_;
   std::map<std::pair<int, int>, std::uint64_t> inputs_;  ///< by node and object
-  std::int64_t modules_since_ms_ = 0;
-  std::uint8_t program_toggle_ = 0;
+  std::int64_t modules_since_ms_ = 0;                    ///< when ELKfw described the modules
+  std::uint8_t program_toggle_ = 0;  ///< the byte by which ELKfw shows that it lives, as read last
   int signs_of_life_ = 0;
-  std::size_t log_position_ = 0;
+  std::size_t log_position_ = 0;  ///< the entry of the ring that gets the next text
 };
 
 }  // namespace sim
