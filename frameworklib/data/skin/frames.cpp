@@ -2,20 +2,27 @@
 
 void DrawButton(Canvas& canvas, QRgb face, ButtonState state) {
   const Palette& colours = canvas.colours;
-  constexpr int inner = gap + 1;
+  constexpr int inner = gap + 1;  // inside the outline, which is 1 pixel wide
+  constexpr int footHeight = 3;
+  // Draws a button that is on. `edge` is the colour of its outline and of the shade below its upper edge, and
+  // `foot` that of the stripe along its lower edge. Each row is a Layer: its distances from the sides, the
+  // top and the bottom, its radius, and its colour.
   const auto drawOn = [&](QRgb edge, QRgb foot, QRgb fill) {
     DrawLayers(canvas, {{gap, gap, gap, radius, edge},
                         {inner, inner + lip, inner, radius - 1, foot},
-                        {inner, inner + lip, inner + 3, radius - 3, fill}});
+                        {inner, inner + lip, inner + footHeight, radius - 3, fill}});
   };
   switch (state) {
     case ButtonState::disabled:
+      // The colours are nearly those of the page's ground.
       return DrawLayers(canvas, {{gap, gap, gap, radius, Mix(colours.groundTop, colours.line, 0.3)},
                                  {inner, inner, inner, radius - 1, Mix(colours.groundTop, face, 0.35)}});
     case ButtonState::enabled:
+      // The outline is thicker at the bottom, so that the button seems to stand out.
       return DrawLayers(
           canvas, {{gap, gap, gap, radius, colours.line}, {inner, inner, inner + lip, radius - 1, face}});
     case ButtonState::pressed:
+      // The outline is thicker at the top, so that the button seems to be pushed in.
       return DrawLayers(canvas, {{gap, gap, gap, radius, colours.accent},
                                  {gap + 2, gap + 2 + lip, gap + 2, radius - 2, colours.touch}});
     case ButtonState::highlight:
@@ -36,13 +43,15 @@ void DrawField(Canvas& canvas, QRgb ground, bool enabled) {
     return DrawLayers(canvas, {{1, 0, 0, 3, Mix(colours.groundTop, colours.line, 0.3)},
                                {2, 1, 1, 2, Mix(colours.groundTop, ground, 0.35)}});
   }
+  // A darker stripe below the upper edge makes the field look sunken.
   DrawLayers(
       canvas,
       {{1, 0, 0, 3, colours.line}, {2, 1, 1, 2, Mix(ground, colours.line, 0.25)}, {2, 3, 1, 2, ground}});
 }
 
 void DrawGroupFrame(Canvas& canvas, int lineWidth, QRgb ground) {
-  // The program writes the group's title over the line, which it expects here.
+  // The program writes the group's title over the upper line of the frame, and expects this line 3 pixels
+  // below the edge of the picture.
   constexpr int lineAt = 3;
   const int inside = lineAt + lineWidth;
   DrawLayers(canvas, {{lineAt, lineAt, lineAt, 6, Mix(canvas.colours.line, canvas.colours.groundTop, 0.3)},
@@ -51,6 +60,7 @@ void DrawGroupFrame(Canvas& canvas, int lineWidth, QRgb ground) {
 
 void DrawSunkenPanel(Canvas& canvas, QRgb ground) {
   const Palette& colours = canvas.colours;
+  // A darker stripe below the upper edge makes the panel look sunken.
   DrawLayers(canvas, {{0, 0, 0, 4, colours.line},
                       {1, 1, 1, 3, qAlpha(ground) ? Mix(ground, colours.line, 0.35) : ground},
                       {1, 3, 1, 3, ground}});

@@ -1,6 +1,8 @@
-// Draws the skins: skin_pictures FOLDER writes them into FOLDER/Skins, and the web pages' logo and icon into
-// FOLDER/Http.
-// skin_pictures --sheet FILE.png shows all pictures of the default skin on one; with --modern, of the other.
+// Draws the pictures of the skins. The build calls "skin_pictures FOLDER", which writes both skins into
+// FOLDER/Skins, and the logo and the icon of the web pages into FOLDER/Http.
+//
+// "skin_pictures --sheet FILE.png" shows all pictures of the default skin in one file, so that somebody can
+// look at them. With a further "--modern" it shows the other skin.
 
 #include <QGuiApplication>
 #include <QLoggingCategory>
@@ -20,7 +22,9 @@ namespace fs = std::filesystem;
 
 const fs::path textFont = "/usr/share/fonts/truetype/roboto-fontface/roboto/Roboto-Medium.ttf";
 
-// Style font, face, height of a line in pixels. Small lamps stand 14 pixels below each other.
+// The table "Fonts.txt" of both skins. Each line names a font for controls, its face, and the height of a
+// line of text in pixels. The captions of small lamps are written in TINY. Some of these lamps lie 14 pixels
+// below each other, so TINY is 14 pixels high.
 constexpr auto fontTable =
     "DEFAULT,RobotoMedium,19\n"
     "TINY,RobotoMedium,14\n"
@@ -37,6 +41,7 @@ void Save(const QImage& image, const fs::path& file) {
   }
 }
 
+/// Writes all files of a skin: its pictures, its font, and the table of its fonts.
 void WriteSkin(const fs::path& folder, const Palette& colours, const Symbols& symbols) {
   fs::create_directories(folder / "TWF");
   fs::create_directories(folder / "Fonts");
@@ -49,9 +54,10 @@ void WriteSkin(const fs::path& folder, const Palette& colours, const Symbols& sy
   if (!fonts.flush()) throw std::runtime_error("cannot write " + (folder / "Fonts.txt").string());
 }
 
-/// All pictures with their names.
+/// Returns one picture with all pictures of a skin and their names. A picture that is too large for its cell
+/// is made smaller.
 QImage ContactSheet(const Palette& colours, const Symbols& symbols) {
-  constexpr QSize cell(160, 130);
+  constexpr QSize cell(160, 130);  // pixels
   constexpr int perRow = 10;
   const int rows = (static_cast<int>(Pictures().size()) + perRow - 1) / perRow;
   QImage sheet(perRow * cell.width(), rows * cell.height(), QImage::Format_ARGB32_Premultiplied);
@@ -82,9 +88,10 @@ QImage ContactSheet(const Palette& colours, const Symbols& symbols) {
 }  // namespace
 
 int main(int count, char** arguments) try {
+  // A build needs no screen.
   qputenv("QT_QPA_PLATFORM", "offscreen");
-  QLoggingCategory::setFilterRules(
-      "default.warning=false");  // a build has no desktop session, and needs none
+  // Without a desktop session Qt would warn in each build that XDG_RUNTIME_DIR is not set.
+  QLoggingCategory::setFilterRules("default.warning=false");
   const QGuiApplication application(count, arguments);
   const QStringList given = QGuiApplication::arguments().mid(1);
   const Symbols symbols;
@@ -105,7 +112,7 @@ int main(int count, char** arguments) try {
   const fs::path web = fs::path(given[0].toStdString()) / "Http";
   fs::create_directories(web);
   Save(Draw(WebLogo(), defaultPalette, symbols), web / (std::string(WebLogo().name) + ".png"));
-  // Browsers ask for this name, and look at the content.
+  // Browsers ask for a file "favicon.ico". It may hold a PNG picture, because they look at the content.
   Save(Draw(WebIcon(), defaultPalette, symbols), web / (std::string(WebIcon().name) + ".ico"));
   return 0;
 } catch (const std::exception& error) {

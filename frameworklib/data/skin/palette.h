@@ -2,20 +2,20 @@
 
 #include <QColor>
 
-/// The colours of a skin. The program writes black on all grounds but the start-up page's, and white on the
-/// accent. The page is of a middle tone, so that what can be touched stands off it: nearly white, or in the
-/// accent while it is on.
+/// The colours of a skin. The program writes in black on all grounds except that of the start-up page, and in
+/// white on the accent, so the colours have to suit that. The ground of the page has a middle tone, so that
+/// all that can be touched stands out from it: it is nearly white, or has the accent while it is on.
 struct Palette {
-  QRgb groundTop;     ///< page background, a calm shade from top
-  QRgb groundBottom;  ///< to bottom
+  QRgb groundTop;     ///< the ground of the page at its upper edge
+  QRgb groundBottom;  ///< the ground of the page at its lower edge; in between the colour changes evenly
   QRgb face;          ///< buttons
-  QRgb unitFace;      ///< second style: units of the machine, and the small buttons that lie on them
+  QRgb unitFace;      ///< the second set of buttons: for units of the machine, and small buttons on those
   QRgb field;         ///< what holds values: input fields, lists, logs
   QRgb panel;         ///< windows over the page
   QRgb line;          ///< outlines
   QRgb ink;           ///< symbols
   QRgb accent;        ///< what is on or busy
-  QRgb touch;         ///< what is under the finger: bright enough to show around a glove
+  QRgb touch;         ///< what is under the finger; bright enough to be seen around a glove
 };
 
 constexpr Palette defaultPalette{
@@ -44,28 +44,32 @@ constexpr Palette modernPalette{
     .touch = 0xFF6FE3C6,
 };
 
-// Signals mean the same in every skin.
+// Colours of signals. They are the same in every skin.
 constexpr QRgb danger = 0xFFC62828;
 constexpr QRgb caution = 0xFFFFB300;
-constexpr QRgb signalInk = 0xFF1B2732;  ///< on caution
+constexpr QRgb signalInk = 0xFF1B2732;  ///< symbols on `caution`
 constexpr QRgb black = 0xFF000000;
 constexpr QRgb white = 0xFFFFFFFF;
 constexpr QRgb transparent = 0x00000000;
 
-// The start-up page and standby are dark.
+// The colours of the start-up page and of the standby page, which are dark.
 constexpr QRgb nightTop = 0xFF22303D;
 constexpr QRgb nightBottom = 0xFF121A22;
 constexpr QRgb nightLine = 0xFF6F8496;
 
-/// What the program recolours is painted in this colour and darker shades of it; each lamp and ink colour
-/// then comes out pure. White lights on it stay white.
+/// The colour of lamps and ink drops before the program gives them another one. Their pictures are painted in
+/// this colour and in darker shades of it. When the program wants red, green or any other colour with a hue,
+/// it gets exactly this colour in place of `lamp`. White and grey come out as a somewhat darker grey, and so
+/// do the white parts of the pictures.
 constexpr QRgb lamp = 0xFFFF5900;
 
-// Pixels. Nothing of a frame's corner or line lies deeper than `frameBorder`: only that much is never
-// stretched.
+// Sizes in pixels.
+
+/// The outer part of a frame, which the program does not stretch. All lines and corners of a frame have to
+/// lie in it.
 constexpr int frameBorder = 10;
-constexpr int gap = 1;  ///< free at the edge of buttons, which touch each other
-constexpr int radius = 6;
-constexpr int lip = 2;   ///< how far a button stands out
-constexpr int ring = 4;  ///< around what is busy
-constexpr int windowLine = 2;
+constexpr int gap = 1;         ///< what a button leaves free at its edges, because buttons touch each other
+constexpr int radius = 6;      ///< of a button's corners
+constexpr int lip = 2;         ///< how far a button stands out
+constexpr int ring = 4;        ///< the width of the ring in a highlighted button
+constexpr int windowLine = 2;  ///< the width of a window's outline

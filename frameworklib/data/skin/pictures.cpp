@@ -10,7 +10,10 @@ namespace {
 
 using enum ButtonState;
 
-/// Text as a template argument.
+// The functions below are templates, so that each row of the table `pictures` can name one of them together
+// with its arguments.
+
+/// A text that can be the argument of a template.
 template <std::size_t size>
 struct Text {
   constexpr Text(const char (&text)[size]) { std::copy_n(text, size, characters); }  // from a literal
@@ -18,29 +21,33 @@ struct Text {
   char characters[size];
 };
 
-/// A symbol of the icon font that fills the picture.
+/// Draws a symbol of the icon font that fills the picture, except for a narrow margin.
 template <Text name>
 void Symbol(Canvas& canvas) {
   const double inset = canvas.area.height() > 40 ? 3 : 1;
   DrawSymbol(canvas, name.view(), canvas.area.adjusted(inset, inset, -inset, -inset), canvas.colours.ink);
 }
 
-/// A symbol of our own.
+/// Draws a symbol that the icon font lacks. `shape` is a function of shapes.h, and `arguments` are its
+/// arguments.
 template <auto shape, auto... arguments>
 void Shape(Canvas& canvas) {
   DrawShape(canvas, shape(arguments...), canvas.colours.ink);
 }
 
+/// Draws a small triangle, for scroll bars and lists that can be opened.
 template <Direction direction>
 void Pointer(Canvas& canvas) {
   DrawShape(canvas, Triangle(canvas.area.center(), canvas.area.width() - 2, direction), canvas.colours.ink);
 }
 
+/// Draws a bold arrow, for buttons that move something.
 template <Direction direction>
 void Move(Canvas& canvas) {
   DrawShape(canvas, BoldArrow(canvas.area.center(), canvas.area.width() - 2, direction), canvas.colours.ink);
 }
 
+/// Draws a plus or a minus.
 template <bool plus>
 void Change(Canvas& canvas) {
   DrawShape(canvas, PlusOrMinus(plus, canvas.area.adjusted(3, 3, -3, -3)), canvas.colours.ink);
@@ -61,35 +68,40 @@ void Model(Canvas& canvas) {
   DrawModel(canvas, name.view());
 }
 
+/// Covers the picture evenly with a colour that lets the page below it shine through.
 template <QRgb colour>
 void Veil(Canvas& canvas) {
   canvas.painter.fillRect(canvas.area, QColor::fromRgba(colour));
 }
 
+/// Covers the picture evenly with a colour of the skin.
 template <QRgb Palette::*colour>
 void Plain(Canvas& canvas) {
   canvas.painter.fillRect(canvas.area, QColor::fromRgba(canvas.colours.*colour));
 }
 
+/// Returns the colour of the second set of input fields.
 QRgb SecondField(const Canvas& canvas) {
   return Mix(canvas.colours.field, canvas.colours.accent, 0.08);
 }
 
 void SpeedLimit(Canvas& canvas) {
-  // The program writes the limit below.
+  // The sign takes the upper 60 pixels, because the program writes the speed limit below it.
   canvas.area.setHeight(60);
   DrawWarning(canvas, canvas.symbols.Shape("speedometer", {60, 60}).translated(30, 30));
 }
 
+/// Draws the sign for discharging the media: a flash above the symbol for electrical earth.
 void Discharge(Canvas& canvas) {
   DrawShape(canvas, Earth(), canvas.colours.ink);
   DrawSymbol(canvas, "flash", {5, 0, 18, 18}, canvas.colours.ink);
 }
 
+/// Marks the frames in the table.
 constexpr bool stretched = true;
 
 constexpr Picture pictures[] = {
-    // Grounds
+    // Grounds. The veils lie between the page and a box or list that is open over the page.
     {"TWF/BackGround", 800, 600, DrawGround},
     {"TWF/Keyboard_ground", 800, 600, DrawKeyboardGround},
     {"TWF/Error_ground", 800, 600, Veil<0x90300808>},
@@ -153,7 +165,7 @@ constexpr Picture pictures[] = {
     {"Tree_Closed", 18, 18, Pointer<Direction::right>},
     {"Tab_Close", 44, 28, Symbol<"close">},
 
-    // Recoloured by the program
+    // Pictures that the program recolours
     {"TWF/Led_Round", 68, 68, DrawRoundLamp},
     {"Led_Round", 68, 68, DrawRoundLamp},
     {"TWF/Button_led", 28, 14, DrawBarLamp},

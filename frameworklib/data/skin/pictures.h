@@ -6,20 +6,22 @@
 
 #include "frameworklib/data/skin/canvas.h"
 
+/// One picture of a skin: its name and size, and the function that draws it.
 struct Picture {
   std::string_view name;  ///< as the program asks for it: a path in the skin's folder, without extension
   int width;
   int height;
   void (*draw)(Canvas& canvas);
-  bool stretched = false;  ///< a frame: the program draws it in any size
+  bool stretched = false;  ///< true for a frame, which the program stretches to any size
 };
 
-/// Every picture of a skin.
+/// Returns all pictures that a skin has.
 [[nodiscard]] std::span<const Picture> Pictures();
 
-/// Stands above the web pages and belongs to no skin.
+/// Returns the logo that stands above the web pages. It belongs to no skin.
 [[nodiscard]] const Picture& WebLogo();
-/// What a browser shows beside the pages' titles.
+/// Returns the icon that a browser shows beside the titles of the web pages.
 [[nodiscard]] const Picture& WebIcon();
 
+/// Draws the picture in the colours of a skin.
 [[nodiscard]] QImage Draw(const Picture& picture, const Palette& colours, const Symbols& symbols);

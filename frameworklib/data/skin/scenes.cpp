@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr double pageHeight = 600;
+constexpr double pageHeight = 600;  ///< pixels
 
 QPainterPath RoundBox(const QRectF& place, double corner) {
   QPainterPath box;
@@ -16,13 +16,15 @@ QPainterPath RoundBox(const QRectF& place, double corner) {
   return box;
 }
 
-/// A square of the given size in the middle of `area`.
+/// Returns a square of the given size in the middle of `area`.
 QRectF Middle(const QRectF& area, double size) {
   QRectF square(0, 0, size, size);
   square.moveCenter(area.center());
   return square;
 }
 
+/// Returns the letters of a text as a shape. `start` is where their base line begins, and `size` is in
+/// pixels.
 QPainterPath Words(std::string_view text, QPointF start, int size) {
   QFont font("RobotoMedium");
   font.setPixelSize(size);
@@ -31,6 +33,7 @@ QPainterPath Words(std::string_view text, QPointF start, int size) {
   return words;
 }
 
+/// Returns a darker shade of the colour `lamp`. `part` goes from 0 (that colour) to 1 (black).
 QRgb Shaded(double part) {
   return Mix(lamp, black, part);
 }
@@ -38,13 +41,14 @@ QRgb Shaded(double part) {
 }  // namespace
 
 void DrawGround(Canvas& canvas) {
+  // A canvas that is lower than a page shows the upper part of the page's ground.
   QRectF page = canvas.area;
   page.setHeight(pageHeight);
   DrawShade(canvas, page, canvas.colours.groundTop, canvas.colours.groundBottom);
 }
 
 void DrawKeyboardGround(Canvas& canvas) {
-  constexpr double keysTop = 174;
+  constexpr double keysTop = 174;  // pixels; the first row of keys begins a little below it
   DrawGround(canvas);
   const QRgb tray = Mix(canvas.colours.groundBottom, canvas.colours.line, 0.25);
   canvas.painter.fillRect(canvas.area.adjusted(0, keysTop, 0, 0), QColor::fromRgba(tray));
@@ -65,6 +69,8 @@ void DrawTab(Canvas& canvas) {
   constexpr QRectF tab(743, 73, 54, 60);
   DrawGround(canvas);
 
+  // The lower end of the tab lies below the line and is not drawn. So the tab is open towards the dryer's
+  // panel.
   canvas.painter.save();
   canvas.painter.setClipRect(QRectF(0, 0, canvas.area.width(), lineAt + 1));
   const QPainterPath outline = RoundBox(tab, 8);
@@ -77,9 +83,10 @@ void DrawTab(Canvas& canvas) {
 }
 
 void DrawMessageBox(Canvas& canvas, std::string_view symbol, QRgb colour) {
-  // The text's middle is at 250, so the window leaves the top of the picture free.
+  // The program writes the message around the height of 250 pixels. So the middle of the box lies there, and
+  // the picture stays empty above and below it.
   constexpr QRectF window(0, 104, 750, 292);
-  constexpr double signWidth = 270;
+  constexpr double signWidth = 270;  // of the coloured part at the left
   const QPainterPath outline = RoundBox(window, 10);
   QPainterPath sign;
   sign.addRect(window.adjusted(0, 0, signWidth - window.width(), 0));
@@ -99,7 +106,7 @@ void DrawLogo(Canvas& canvas) {
 void DrawModel(Canvas& canvas, std::string_view name) {
   DrawShape(canvas, Words(name, {53, 104}, 60), white);
 
-  // The carriage on its beam, above the web.
+  // The carriage on its beam, with the media below.
   constexpr QRectF beam(53, 136, 240, 8);
   DrawShape(canvas, RoundBox(beam, 4), nightLine);
   DrawShape(canvas, RoundBox({beam.left() + 150, 126, 46, 34}, 4), white);
@@ -151,21 +158,23 @@ void DrawRoundLamp(Canvas& canvas) {
   disc(canvas.area, white);
   disc(canvas.area.adjusted(3, 3, -3, -3), Shaded(0.7));
   disc(canvas.area.adjusted(8, 8, -8, -8), lamp);
-  disc({20, 17, 14, 10}, white);
+  disc({20, 17, 14, 10}, white);  // a reflection of light
 }
 
 void DrawBarLamp(Canvas& canvas) {
-  // The light rim parts a red or blue lamp from the dark face of a button that is on.
+  // The light rim sets a red or blue lamp off from the dark face of a button that is on.
   DrawShape(canvas, RoundBox(canvas.area.adjusted(1, 1, -1, -1), 4), white);
   DrawShape(canvas, RoundBox(canvas.area.adjusted(2, 2, -2, -2), 3), Shaded(0.45));
   DrawShape(canvas, RoundBox(canvas.area.adjusted(3, 3, -3, -3), 2), lamp);
 }
 
 void DrawInkDrop(Canvas& canvas) {
-  // The program writes the temperature of the ink into the top left corner.
+  // The upper part stays free, because the program writes the temperature of the ink into the top left
+  // corner.
   const QRectF area = canvas.area.adjusted(4, 14, -4, 0);
   DrawShape(canvas, Drop(area.adjusted(1, 0, -1, -1)), Shaded(0.65));
   DrawShape(canvas, Drop(area.adjusted(4, 6, -4, -4)), lamp);
+  // A reflection of light near the left edge of the drop.
   const QPainterPath light = Drop(area.adjusted(9, 18, -9, -9)) - Drop(area.adjusted(14, 9, -4, -9));
   DrawShape(canvas, light, white);
 }

@@ -7,6 +7,7 @@
 
 namespace {
 
+/// Returns the shape of a line that is drawn with the given width. Its ends and corners are round.
 QPainterPath Outline(const QPainterPath& line, double width) {
   QPainterPathStroker stroker;
   stroker.setWidth(width);
@@ -15,11 +16,12 @@ QPainterPath Outline(const QPainterPath& line, double width) {
   return stroker.createStroke(line).simplified();
 }
 
-/// `shape` points up.
+/// Turns a shape that points up into another direction, around the point 0, 0.
 QPainterPath Turned(const QPainterPath& shape, Direction direction) {
   return QTransform().rotate(static_cast<int>(direction)).map(shape);
 }
 
+/// Returns the shape of a line through the points.
 QPainterPath Line(const QPolygonF& points, double width) {
   QPainterPath line;
   line.addPolygon(points);
@@ -38,8 +40,11 @@ QPainterPath Disc(QPointF centre, double radius) {
   return disc;
 }
 
-/// From its tail to its tip; the head is 3 lines wide.
+/// Returns an arrow from its tail to its tip. `width` is that of its line, and its head is three times as
+/// wide.
 QPainterPath Arrow(QPointF tail, QPointF tip, double width) {
+  // The arrow is drawn with its tip at 0, 0 and its tail at the right, and then turned and moved into its
+  // place.
   const QLineF back(tip, tail);
   QPainterPath arrow;
   arrow.addPolygon(QPolygonF({{0, 0},
@@ -53,19 +58,20 @@ QPainterPath Arrow(QPointF tail, QPointF tip, double width) {
   return QTransform().translate(tip.x(), tip.y()).rotate(-back.angle()).map(arrow);
 }
 
-/// A wound roll seen from its end.
+/// Returns a roll of media as seen from its end.
 QPainterPath Roll(QPointF centre, double radius) {
   return Disc(centre, radius) - Disc(centre, 0.66 * radius) + Disc(centre, 0.4 * radius) -
          Disc(centre, 0.16 * radius);
 }
 
-/// A print head from the side, with its nozzles below.
+/// Returns a print head as seen from the side, with its nozzles at the bottom.
 QPainterPath Head(double x, double y, double width, double height) {
   QPainterPath head =
       Box(x, y, width, 0.65 * height, 2) + Box(x + 0.15 * width, y + 0.5 * height, 0.7 * width, 0.5 * height);
   return head - Box(x + 0.15 * width, y + 0.22 * height, 0.7 * width, 0.14 * height);
 }
 
+/// Returns a print head above the media, with an arrow beside it.
 QPainterPath Heads(double headTop, QPointF tail, QPointF tip) {
   return Head(1, headTop, 19, 13) + Arrow(tail, tip, 4) + Box(1, 28, 30, 3);
 }
@@ -118,15 +124,18 @@ QPainterPath ClockMark() {
 }
 
 QPainterPath FabricRoll() {
+  // The roll, and the media that leaves it.
   return Roll({17, 19}, 16) + Box(17, 31, 26, 4);
 }
 
 QPainterPath BeltBack() {
+  // The belt around its two rollers, and an arrow above.
   const QPainterPath belt = Box(1, 20, 42, 20, 10) - Box(5, 24, 34, 12, 6);
   return belt + Disc({11, 30}, 3.5) + Disc({33, 30}, 3.5) + Arrow({36, 9}, {7, 9}, 5);
 }
 
 QPainterPath HeadCleaning() {
+  // A print head, three drops, and the tray.
   return Head(7, 1, 30, 19) + Drop({10, 23, 6, 10}) + Drop({19, 25, 6, 10}) + Drop({28, 23, 6, 10}) +
          (Box(2, 33, 40, 10, 3) - Box(6, 30, 32, 9));
 }
@@ -159,7 +168,7 @@ QPainterPath WidenerOpen() {
 }
 
 QPainterPath LowInk() {
-  // The drop has the size that the full one has when it is fitted into the same place.
+  // The outline of the drop, with ink only at the bottom.
   const QPainterPath drop = Drop({8, 0.5, 24, 34});
   const QPainterPath inside = Drop({11, 6, 18, 25.5});
   return drop - (inside - Box(8, 26, 24, 9));
@@ -188,11 +197,13 @@ QPainterPath Earth() {
 }
 
 QPainterPath FabricEnd() {
+  // The roll, the media that leaves it, dashes where the media is missing, and the belt.
   return Disc({17, 24}, 15) - Disc({17, 24}, 11.5) + Disc({17, 24}, 5) + Box(17, 35.5, 14, 3.5) +
          Box(35, 35.5, 5, 3.5) + Box(44, 35.5, 5, 3.5) + Box(53, 35.5, 5, 3.5) + Box(2, 48, 56, 4);
 }
 
 QPainterPath FabricFold() {
+  // The media with its fold, and the belt below.
   QPainterPath web({3, 42});
   web.lineTo(17, 42);
   web.cubicTo({35, 42}, {10, 12}, {30, 12});

@@ -12,9 +12,8 @@ constexpr auto fontFile =
     "/usr/share/fonts/truetype/materialdesignicons-webfont/materialdesignicons-webfont.ttf";
 constexpr auto namesFile = "/usr/share/fonts-materialdesignicons-webfont/scss/_variables.scss";
 
-// Large enough for exact outlines. A symbol fills its place if it takes this part of the font's square or
-// more; slighter ones stay smaller.
-constexpr double fontSize = 480;
+constexpr double fontSize = 480;  ///< pixels; large enough for exact outlines
+/// A symbol that takes two thirds of the font's size or more fills its place. A smaller symbol stays smaller.
 constexpr double filling = fontSize * 2 / 3;
 
 }  // namespace
@@ -22,6 +21,7 @@ constexpr double filling = fontSize * 2 / 3;
 Symbols::Symbols() : font_(QString(fontFile), fontSize, QFont::PreferNoHinting) {
   if (!font_.isValid()) throw std::runtime_error(std::string("no icon font: ") + fontFile);
 
+  // The file names each symbol with its character, in lines such as `"printer": F42A,`.
   QFile names(namesFile);
   if (!names.open(QFile::ReadOnly)) throw std::runtime_error(std::string("no symbol names: ") + namesFile);
   static const QRegularExpression entry(R"re("([a-z0-9-]+)": ([0-9A-F]+))re");
@@ -41,6 +41,7 @@ QPainterPath Symbols::Shape(std::string_view name, QSizeF size) const {
     throw std::runtime_error("the icon font has no symbol \"" + std::string(name) + "\"");
   }
 
+  // The first of the three factors keeps a small symbol small. The others keep a large one in its place.
   const QPainterPath outline = font_.pathForGlyph(glyphs[0]);
   const QRectF drawn = outline.boundingRect();
   const double scale = std::min({std::min(size.width(), size.height()) / filling,

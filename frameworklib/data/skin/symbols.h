@@ -7,17 +7,17 @@
 #include <string>
 #include <string_view>
 
-/// The symbols of the icon font, by name. Needs a QGuiApplication.
+/// The symbols of the icon font, by their names. Needs a QGuiApplication.
 class Symbols {
  public:
   /// Throws std::runtime_error when the font or its list of names is missing.
   Symbols();
 
-  /// The symbol as one shape, centred at 0, 0. Most fill `size`, slight ones stay smaller. Throws
-  /// std::runtime_error when the font has no such symbol.
+  /// Returns the symbol as one shape, whose middle is at 0, 0. Most symbols fill `size`, but a symbol that is
+  /// small in the font stays smaller here too. Throws std::runtime_error when the font has no such symbol.
   [[nodiscard]] QPainterPath Shape(std::string_view name, QSizeF size) const;
 
  private:
   QRawFont font_;
-  std::map<std::string, char32_t, std::less<>> characters_;
+  std::map<std::string, char32_t, std::less<>> characters_;  ///< the character of each symbol's name
 };

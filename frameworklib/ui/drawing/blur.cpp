@@ -8,61 +8,77 @@
 
 namespace {
 
-/// Radii of three boxes that together come close to a Gaussian of that standard deviation.
+/// Returns the radii of the three boxes whose blurs together come close to a Gaussian blur with that standard
+/// deviation. A box with the radius r is 2r + 1 values wide.
 std::array<int, 3> BoxRadii(int deviation) {
-  const double square = 12.0 * deviation * deviation;
-  int lower = static_cast<int>(std::sqrt(square / 3 + 1));
-  if (lower % 2 == 0) --lower;
-  const int lowerCount =
-      static_cast<int>((square - 3.0 * lower * lower - 12.0 * lower - 9) / (-4.0 * lower - 4) + 0.5);
+  // A box of the width w blurs with the variance (w * w - 1) / 12. Three boxes of one width would have to be
+  // sqrt(4 * deviation * deviation + 1) wide, but a width has to be odd. So some boxes take the next lower
+  // odd width and the others the next higher one, such that their variances add up as exactly as possible.
+  const double twelveVariances = 12.0 * deviation * deviation;
+  int lowerWidth = static_cast<int>(std::sqrt(twelveVariances / 3 + 1));
+  if (lowerWidth % 2 == 0) --lowerWidth;
+  const int lowerCount = static_cast<int>(
+      (twelveVariances - 3.0 * lowerWidth * lowerWidth - 12.0 * lowerWidth - 9) / (-4.0 * lowerWidth - 4) +
+      0.5);
   std::array<int, 3> radii{};
-  for (int i = 0; i < 3; ++i) radii[i] = (i < lowerCount ? lower : lower + 2) / 2;
+  for (int i = 0; i < 3; ++i) radii[i] = (i < lowerCount ? lowerWidth : lowerWidth + 2) / 2;
   return radii;
 }
 
-/// The boxes of a larger one would not fit into the sums of BlurOnce.
+/// The largest standard deviation that a blur can have. With this one the sums of BlurOnce still fit into 16
+/// bits.
 constexpr int largestDeviation = 60;
 
-/// The number of lines that are blurred side by side. `Lanes` holds one value of each: those at the same
-/// place.
+/// The number of lines that are blurred side by side. `Lanes` holds one value of each of these lines, all
+/// from the same place along the line.
 constexpr int lanes = 64;
 using Lanes = std::array<std::uint8_t, lanes>;
 
-/// Each value becomes the mean of those up to `radius` before and after it; beyond an end its value goes on.
+/// Blurs lines with one box: each value becomes the mean of itself and of the values up to `radius` places
+/// before and after it. Beyond its ends a line counts as going on with its first or last value. `to` has to
+/// be as long as `from`.
 ///
-/// All is done in 16 bits and in short loops of fixed length, which become vector instructions. 16 bits hold
-/// the sum of the largest box. Dividing by the box is multiplying by one value's share in 65536ths, and half
-/// a box more in the sum rounds the result.
+/// The lines are computed in 16 bits and in short loops of fixed length, because the compiler makes fast
+/// vector instructions of such loops.
 void BlurOnce(const std::vector<Lanes>& from, std::vector<Lanes>& to, int radius) {
   const int last = static_cast<int>(from.size()) - 1;
   const auto at = [&](int place) -> const Lanes& { return from[std::clamp(place, 0, last)]; };
-  std::array<std::uint16_t, lanes> sums, shares, means;
+  std::array<std::uint16_t, lanes> sums, reciprocals, means;
   const int box = 2 * radius + 1;
-  shares.fill(static_cast<std::uint16_t>((65536 + box - 1) / box));
+  // The sums are to be divided by `box`. It is faster to multiply by 65536 / box and to drop the lowest 16
+  // bits, which gives the same mean, or one that differs by 1. Half a box more in each sum rounds the mean to
+  // the nearest whole number.
+  reciprocals.fill(static_cast<std::uint16_t>((65536 + box - 1) / box));
   sums.fill(static_cast<std::uint16_t>(radius));
   for (int place = -radius; place <= radius; ++place) {
     for (int i = 0; i < lanes; ++i) sums[i] += at(place)[i];
   }
   for (int place = 0; place <= last; ++place) {
+    // When the box moves on by one place, one value enters its sum and another one leaves.
     const Lanes entering = at(place + radius + 1), leaving = at(place - radius);
-    for (int i = 0; i < lanes; ++i) means[i] = static_cast<std::uint32_t>(sums[i]) * shares[i] >> 16;
+    for (int i = 0; i < lanes; ++i) means[i] = static_cast<std::uint32_t>(sums[i]) * reciprocals[i] >> 16;
     for (int i = 0; i < lanes; ++i) to[place][i] = static_cast<std::uint8_t>(means[i]);
     for (int i = 0; i < lanes; ++i) sums[i] += entering[i] - leaving[i];
   }
 }
 
-/// Blurs `count` lines of `length` values each. `along` and `across`: bytes from a value to the next one of
-/// its line, and of the line beside it.
+/// Blurs `count` lines of `length` values each, with one box after the other. `along` is the number of bytes
+/// from a value to the next value of the same line, and `across` the number of bytes from a line to the next
+/// line.
 void BlurLines(std::uint8_t* values, std::ptrdiff_t along, std::ptrdiff_t across, int length, int count,
                const std::array<int, 3>& radii) {
   std::vector<Lanes> lines(length), blurred(length);
   for (int first = 0; first < count; first += lanes) {
+    // The last lines can be fewer than `lanes`. Whatever is computed for the lanes that are left over is not
+    // copied back.
     const int used = std::min(lanes, count - first);
     std::uint8_t* start = values + first * across;
     for (int place = 0; place < length; ++place) {
       for (int i = 0; i < used; ++i) lines[place][i] = start[place * along + i * across];
     }
     for (const int radius : radii) {
+      // A box of one value changes nothing. BlurOnce could not do it, because 65536 / 1 does not fit into its
+      // 16 bits.
       if (radius == 0) continue;
       BlurOnce(lines, blurred, radius);
       lines.swap(blurred);
@@ -78,7 +94,7 @@ void BlurLines(std::uint8_t* values, std::ptrdiff_t along, std::ptrdiff_t across
 void UI_BlurChannel(const std::uint8_t* source, std::uint8_t* target, int x, int y, int width, int height,
                     int radius, int stride) {
   if (width <= 0 || height <= 0) return;
-  constexpr std::ptrdiff_t pixel = 4;
+  constexpr std::ptrdiff_t pixel = 4;  // bytes
   const std::ptrdiff_t row = pixel * (stride == 0 ? width : stride);
   source += y * row + x * pixel;
   target += y * row + x * pixel;
@@ -88,6 +104,7 @@ void UI_BlurChannel(const std::uint8_t* source, std::uint8_t* target, int x, int
     }
   }
   const std::array<int, 3> radii = BoxRadii(std::clamp(radius, 0, largestDeviation));
+  // The rows are blurred first, and then the columns.
   BlurLines(target, pixel, row, width, height, radii);
   BlurLines(target, row, pixel, height, width, radii);
 }

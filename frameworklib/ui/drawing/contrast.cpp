@@ -6,12 +6,15 @@
 
 namespace {
 
+/// Returns the red, green or blue part of the colour for the `index` 0, 1 or 2.
 int Channel(TWFcolour colour, int index) {
   return static_cast<int>(colour >> 8 * index & 0xFF);
 }
 
-/// From 0 for black to 1 for white.
+/// Returns how bright the colour is for the eye, from 0 for black to 1 for white.
 double Luminance(TWFcolour colour) {
+  // The parts of a colour are stored by the curve of the sRGB standard. The table turns them into amounts of
+  // light.
   static const std::array<double, 256> linear = [] {
     std::array<double, 256> table{};
     for (std::size_t i = 0; i < table.size(); ++i) {
@@ -24,6 +27,7 @@ double Luminance(TWFcolour colour) {
          0.0722 * linear[Channel(colour, 2)];
 }
 
+/// Returns `colour` with `percent` of `other` mixed into it.
 TWFcolour Mixed(TWFcolour colour, TWFcolour other, int percent) {
   const auto mixed = [&](int i) {
     return (Channel(colour, i) * (100 - percent) + Channel(other, i) * percent) / 100;
@@ -34,7 +38,7 @@ TWFcolour Mixed(TWFcolour colour, TWFcolour other, int percent) {
 }  // namespace
 
 double UI_Contrast(TWFcolour one, TWFcolour other) {
-  constexpr double flare = 0.05;
+  constexpr double flare = 0.05;  // the light that any screen reflects, as the guidelines assume it
   const double a = Luminance(one) + flare, b = Luminance(other) + flare;
   return std::max(a, b) / std::min(a, b);
 }
@@ -46,11 +50,11 @@ bool UI_IsLight(TWFcolour colour) {
 TWFink UI_ReadableInk(TWFcolour colour, TWFcolour ground, double contrast) {
   if (UI_Contrast(colour, ground) >= contrast) return {colour};
 
-  constexpr double bright = 0.4;
+  constexpr double bright = 0.4;  // in luminance
   const bool isOnLight = UI_IsLight(ground);
   if (isOnLight && Luminance(colour) > bright) return {colour, UI_BLACK};
 
-  constexpr int step = 4;
+  constexpr int step = 4;  // percent
   const TWFcolour utmost = isOnLight ? UI_BLACK : UI_WHITE;
   for (int percent = step; percent < 100; percent += step) {
     const TWFcolour mixed = Mixed(colour, utmost, percent);

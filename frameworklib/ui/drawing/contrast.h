@@ -4,25 +4,28 @@
 
 #include "frameworklib/ui/drawing/dc.h"
 
-// Pages choose the colours of their texts, and skins the colours of the grounds. These functions keep every
-// text readable on its ground.
+// Pages choose the colours of their texts, and skins choose the colours of the grounds on which the texts
+// stand. These functions keep every text readable on its ground.
 
 inline constexpr TWFcolour UI_BLACK = UI_RGB(0, 0, 0);
 inline constexpr TWFcolour UI_WHITE = UI_RGB(255, 255, 255);
 
-/// The ratio of the lighter to the darker of two colours, as the accessibility guidelines of the web define
-/// it: from 1 to 21.
+/// Returns the contrast between two colours, from 1 for equal colours to 21 for black and white. The
+/// accessibility guidelines of the web define it as the ratio of the lighter colour's luminance to that of
+/// the darker colour.
 [[nodiscard]] double UI_Contrast(TWFcolour one, TWFcolour other);
 
-/// Whether black is easier to read on the colour than white.
+/// Returns true when black is easier to read on the colour than white.
 [[nodiscard]] bool UI_IsLight(TWFcolour colour);
 
-/// What a text is drawn with.
+/// The colours with which a text is drawn.
 struct TWFink {
   TWFcolour colour = 0;
-  std::optional<TWFcolour> outline = {};
+  std::optional<TWFcolour> outline = {};  ///< around each letter, if there is a colour
 };
 
-/// `colour`, made darker or on a dark ground lighter until it has at least `contrast`. A bright colour such
-/// as yellow would turn into another one: on a light ground it stays and gets a dark outline.
+/// Returns `colour`, changed as far as it needs to have at least the contrast `contrast` with `ground`. On a
+/// light ground the colour gets darker, and on a dark ground lighter, if need be up to black or white. A
+/// bright colour such as yellow would look like another colour if it got darker. So on a light ground it
+/// stays as it is and gets a black outline.
 [[nodiscard]] TWFink UI_ReadableInk(TWFcolour colour, TWFcolour ground, double contrast);

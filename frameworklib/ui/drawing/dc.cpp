@@ -27,8 +27,10 @@ struct TWFdc::Clip {
 namespace {
 
 constexpr auto pixelFormat = QImage::Format_ARGB32_Premultiplied;
+/// The pixels at each side of a frame that are not stretched. The skins' frames are drawn for this number.
 constexpr int frameBorder = 10;
 
+/// The way in which a picture was made. The keys of TheDerivedPictures begin with it.
 enum Derived : std::int64_t { stretched, frame, rectShadow, alphaShadow, brightnessShadow };
 TWFderivedPictures& TheDerivedPictures() {
   static TWFderivedPictures pictures;
@@ -53,12 +55,15 @@ QImage Stretched(const QImage& picture, int width, int height) {
   return picture.scaled(width, height, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
-/// Where a side of a frame is cut: the borders keep their size, the middle is stretched.
+/// One part of a frame's side, which is cut into border, middle and border: where the part begins in the
+/// picture of the frame and how long it is there, and the same in the frame that is drawn. All in pixels.
 struct Cut {
   int from, fromSize, to, toSize;
 };
+/// Cuts a side that is `from` pixels long in the picture and is to be drawn `to` pixels long. The borders
+/// keep their length, and only the middle is stretched.
 std::array<Cut, 3> CutSide(int from, int to) {
-  // Where two borders find no room, the outer part of each stays.
+  // If one of the two lengths has no room for both borders, only the outer part of each border is drawn.
   const int border = std::min({frameBorder, from / 2, to / 2});
   const int farBorder = std::min({frameBorder, from - border, to - border});
   return {{{0, border, 0, border},
@@ -66,6 +71,7 @@ std::array<Cut, 3> CutSide(int from, int to) {
            {from - farBorder, farBorder, to - farBorder, farBorder}}};
 }
 
+/// Returns the picture of a frame in a new size, put together from nine pieces.
 QImage StretchedFrame(const QImage& picture, int width, int height) {
   QImage stretched = Transparent(width, height);
   QPainter painter(&stretched);
@@ -80,20 +86,22 @@ QImage StretchedFrame(const QImage& picture, int width, int height) {
   return stretched;
 }
 
-/// Space on each side of a shape into which its shadow runs out.
+/// Returns how many pixels a shadow reaches beyond its shape at each side.
 constexpr int ShadowMargin(int radius) {
   return 3 * radius;
 }
 
+/// Blurs the alpha of a black shape, so that the shape becomes a soft shadow.
 QImage BlurredShadow(QImage shape, int radius) {
-  constexpr int alphaByte = 3;
+  constexpr int alphaByte = 3;  // after blue, green and red
   std::uint8_t* alpha = shape.bits() + alphaByte;
   UI_BlurChannel(alpha, alpha, 0, 0, shape.width(), shape.height(), radius, 0);
   return shape;
 }
 
+/// Returns the shadow of what the picture shows. It is larger than the picture by ShadowMargin at each side.
 QImage ShadowOfShape(const QImage& picture, int radius, TWFdc::ShadowMode mode) {
-  constexpr int darkest = 192;
+  constexpr int darkest = 192;  // the alpha of the shadow of an opaque or white pixel, before it is blurred
   const int margin = ShadowMargin(radius);
   QImage shape = Transparent(picture.width() + 2 * margin, picture.height() + 2 * margin);
   for (int y = 0; y < picture.height(); ++y) {
@@ -109,14 +117,15 @@ QImage ShadowOfShape(const QImage& picture, int radius, TWFdc::ShadowMode mode) 
   return BlurredShadow(std::move(shape), radius);
 }
 
-/// A key made of the pixels: controls draw their shapes anew each time, so equal shapes come as different
-/// pictures.
+/// Returns a number that is made of the pixels, so that it is the same for equal pictures. Controls draw
+/// their shapes anew each time, and QImage::cacheKey would tell such pictures apart.
 std::int64_t ContentKey(const QImage& picture) {
   const std::string_view bytes(reinterpret_cast<const char*>(picture.constBits()),
                                static_cast<std::size_t>(picture.sizeInBytes()));
   return static_cast<std::int64_t>(std::hash<std::string_view>()(bytes));
 }
 
+/// Returns the font, or a plain one for null.
 const QFont& FontOrPlain(const TWFfont& font) {
   static const TWFfont plain = UI_MakeFont("Arial", 16);
   return font ? *font : *plain;
@@ -129,28 +138,32 @@ QColor Colour(TWFcolour colour) {
 
 QPen Pen(const TWFpen& pen) {
   QPen made(Colour(pen.colour), std::max(pen.width, 1), Qt::SolidLine, Qt::FlatCap, Qt::MiterJoin);
-  if (pen.dotted) made.setDashPattern({1, 1});
+  if (pen.dotted) made.setDashPattern({1, 1});  // in widths of the line
   return made;
 }
 
-/// Moves the end of a line half a pixel further from its neighbour, so that its own pixel is covered.
+/// Moves `end`, which is an end of a line, half a pixel further from the point beside it. Otherwise the line
+/// would stop in the middle of its last pixel.
 void Lengthen(QPointF& end, QPointF neighbour) {
   const double length = QLineF(neighbour, end).length();
   if (length > 0) end += (end - neighbour) * (0.5 / length);
 }
 
-/// A painter within the limits of a drawing surface.
+/// Paints into the picture of a TWFdc, and only where SetClip allows it. `clip` is null when there are no
+/// limits.
 class Painter : public QPainter {
  public:
   Painter(QImage& picture, const auto& clip) : QPainter(&picture) {
     if (clip) setClipRegion(clip->region);
   }
 
-  /// Gets ready for a shape, and returns where the middle of its outline runs.
+  /// Selects the colours for a shape that is to fill `rect`. Returns the rectangle to draw: the middle of the
+  /// outline runs along its edges, so the outer half of the outline still lies in `rect`.
   QRectF Shape(const TWFrect& rect, const TWFpaint& paint) {
     setRenderHint(Antialiasing);
     QPen outline = paint.outline ? Pen(*paint.outline) : Qt::NoPen;
-    // Lines of exactly one pixel take a quicker way in Qt, which leaves corners half drawn.
+    // Qt draws lines of exactly one pixel in a quicker way, which leaves corners half drawn. So the line is
+    // made a little wider.
     outline.setWidthF(outline.widthF() + 1e-4);
     setPen(outline);
     setBrush(paint.fill ? QBrush(Colour(*paint.fill)) : Qt::NoBrush);
@@ -238,8 +251,9 @@ void TWFdc::DrawLine(TWFpoint from, TWFpoint to, const TWFpen& pen) {
 void TWFdc::DrawPolyline(std::span<const TWFpoint> points, const TWFpen& pen) {
   if (points.size() < 2) return;
   QPen stroke = Pen(pen);
-  stroke.setJoinStyle(Qt::BevelJoin);  // a peak of a curve must not overshoot
-  // A line of odd width runs through the middles of pixels, one of even width between them.
+  stroke.setJoinStyle(Qt::BevelJoin);  // otherwise a sharp peak of a curve would reach beyond its point
+  // To Qt, a point with whole numbers lies at the corner of a pixel. A line of even width is sharp there. A
+  // line of odd width is sharp only if it runs through the middles of pixels.
   const bool isOdd = stroke.width() % 2 != 0;
   const double shift = isOdd ? 0.5 : 0;
   QPolygonF line;
@@ -274,6 +288,7 @@ void TWFdc::DrawRoundRect(const TWFrect& rect, double cornerRadius, const TWFpai
 void TWFdc::DrawShadow(int x, int y, int width, int height, int radius, int direction, int alpha) {
   if (width <= 0 || height <= 0) return;
   const int margin = ShadowMargin(radius);
+  // Both sizes share one number of the key.
   const std::int64_t size = static_cast<std::int64_t>(width) << 32 | height;
   const TWFimage shadow = TheDerivedPictures().Get({rectShadow, size, radius, alpha}, [&] {
     QImage shape = Transparent(width + 2 * margin, height + 2 * margin);
@@ -323,6 +338,8 @@ void TWFdc::DrawText(std::string_view text, const TWFrect& rect, unsigned format
     else if (format & DT_BOTTOM)
       y += height - lineHeight;
   }
+  // Only lines that do not fit are cut at the rectangle. In any other line, letters can reach a little beyond
+  // it.
   bool isClipped = false;
   for (QString line : all.split('\n')) {
     int lineWidth = GetTextExtent(line.toStdString()).width;
@@ -339,7 +356,7 @@ void TWFdc::DrawText(std::string_view text, const TWFrect& rect, unsigned format
       x += (width - lineWidth) / 2;
     else if (format & DT_RIGHT)
       x += width - lineWidth;
-    painter.drawText(x, y + metrics.ascent(), line);
+    painter.drawText(x, y + metrics.ascent(), line);  // Qt takes the place of the base line
     y += lineHeight;
   }
 }
@@ -350,7 +367,9 @@ void TWFdc::DrawTextBox(std::string_view text, int x, int y, int width, int heig
 
 void TWFdc::DrawTextF(int x, int y, int width, int height, const char* format, ...) {
   constexpr std::size_t longest = 511;
-  char text[longest + 4];  // room for the rest of the character at the cut
+  // There is room for a few bytes more than `longest`, because plat::cut has to see whether they belong to
+  // the last character.
+  char text[longest + 4];
   va_list arguments;
   va_start(arguments, format);
   const int length = std::vsnprintf(text, sizeof text, format, arguments);
@@ -363,6 +382,7 @@ void TWFdc::DrawTextF(int x, int y, int width, int height, const char* format, .
 
 TWFsize TWFdc::GetTextExtent(std::string_view text) const {
   for (const Measured& known : measured_) {
+    // Entries that were never filled have no font, and must not count as known.
     if (font_ && known.font == font_ && known.text == text) return known.size;
   }
   const QFontMetrics metrics(FontOrPlain(font_));

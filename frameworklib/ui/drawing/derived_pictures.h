@@ -8,27 +8,34 @@
 
 #include "frameworklib/ui/drawing/image.h"
 
-/// Keeps pictures that take long to make out of others (frames stretched to a size, blurred shadows), by what
-/// they were made of. Controls are drawn again and again in the same few sizes. Any thread.
+/// Keeps pictures that were made out of other pictures and took long to make: stretched frames and blurred
+/// shadows. Controls are drawn again and again in the same few sizes, so they need the same pictures each
+/// time. Any thread.
 class TWFderivedPictures {
  public:
+  /// Says how a picture was made: in which way, out of which picture, in which size. Whoever calls Get
+  /// decides what each of the numbers means.
   using Key = std::array<std::int64_t, 5>;
 
-  /// The picture of that key, or what `make` returns for it.
+  /// Returns the picture that is kept under `key`. If there is none, `make` is called, and the picture that
+  /// it returns is kept under `key` from then on.
   template <class Make>
   [[nodiscard]] TWFimage Get(const Key& key, Make&& make) {
     if (TWFimage kept = Find(key)) return kept;
-    // Two threads may make the same picture at once; no lock is held meanwhile.
+    // No lock is held while `make` works. So two threads may make the same picture at once, which does no
+    // harm.
     return Keep(key, std::forward<Make>(make)());
   }
 
  private:
-  static constexpr std::int64_t limit = 32 << 20;  ///< bytes; beyond them all pictures are dropped
+  /// In bytes. When the kept pictures take more than that, all of them are dropped before the next is kept.
+  static constexpr std::int64_t limit = 32 << 20;
 
+  /// Returns the picture that is kept under `key`, or null.
   TWFimage Find(const Key& key);
   TWFimage Keep(const Key& key, QImage picture);
 
   std::mutex lock_;
   std::map<Key, TWFimage> pictures_;
-  std::int64_t size_ = 0;
+  std::int64_t size_ = 0;  ///< of all kept pictures, in bytes
 };

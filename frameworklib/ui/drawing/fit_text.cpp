@@ -7,31 +7,40 @@
 
 namespace {
 
-/// Pixels at the top and bottom of a line, together, that letters hardly use. Lines overlap by as much.
+/// The letters hardly use this many pixels of a line's height. So two lines can overlap by that much, and a
+/// caption can be higher than its room by that much.
 constexpr int leading = 2;
 
+/// Returns the font to try when a text is too large in `font`. The numbers of the fonts are multiples of
+/// UI_FONT_TINY, and a smaller font mostly has a smaller number. UI_FONT_DEFAULT has the number 0, so it is
+/// treated apart.
 std::uint32_t NextSmaller(std::uint32_t font) {
   return font == UI_FONT_DEFAULT ? UI_FONT_SMALL : font - UI_FONT_TINY;
 }
 
+/// Returns the size in pixels that the caption takes in the selected font.
 TWFsize Extent(const TWFdc& dc, const TWFcaption& caption) {
   const TWFsize line = dc.GetTextExtent(caption.line);
   if (caption.above.empty()) return line;
   return {std::max(line.width, dc.GetTextExtent(caption.above).width), 2 * line.height - leading};
 }
 
+/// Returns true when `room` is large enough for the caption in the selected font. `leading` may reach out of
+/// the room, because the letters hardly use it.
 bool Fits(const TWFdc& dc, const TWFcaption& caption, TWFsize room) {
   const TWFsize size = Extent(dc, caption);
   return size.width <= room.width && size.height - leading <= room.height;
 }
 
-/// The two most even lines that fit.
+/// Breaks the line at a blank, such that both halves fit into `room` and the wider half is as narrow as
+/// possible. Returns nothing when no two halves fit.
 std::optional<TWFcaption> Broken(const TWFdc& dc, std::string_view line, TWFsize room) {
   std::optional<TWFcaption> best;
   for (std::size_t at = line.find(' ', 1); at != std::string_view::npos; at = line.find(' ', at + 1)) {
     const TWFcaption two{line.substr(0, at), line.substr(at + 1)};
     if (!Fits(dc, two, room)) continue;
     best = two;
+    // A later blank replaces this one only if neither half is wider there.
     room.width = Extent(dc, two).width;
   }
   return best;
@@ -48,6 +57,7 @@ std::uint32_t UI_FittingFont(TWFdc& dc, std::string_view text, int width, std::u
 
 TWFrect UI_PlaceCaption(const TWFdc& dc, const TWFcaption& caption, const TWFrect& room, unsigned format) {
   const TWFsize size = Extent(dc, caption);
+  // The free pixels beside and below the caption. They are negative when the caption is larger than the room.
   const int beside = room.right - room.left - size.width, spare = room.bottom - room.top - size.height;
   const bool isCentred = (format & DT_VCENTER) != 0 || spare < 0;
   const int left = room.left + ((format & DT_CENTER) != 0  ? beside / 2
@@ -61,6 +71,7 @@ TWFcaption UI_FitCaption(TWFdc& dc, const TWFcaption& caption, TWFsize room, std
   for (;; font = NextSmaller(font)) {
     dc.SelectStyleFont(font);
     if (Fits(dc, caption, room)) return caption;
+    // Two lines are tried in the two smallest fonts only.
     if (caption.above.empty() && (font == UI_FONT_SMALL || font == UI_FONT_TINY)) {
       if (const auto two = Broken(dc, caption.line, room)) return *two;
     }
@@ -70,6 +81,7 @@ TWFcaption UI_FitCaption(TWFdc& dc, const TWFcaption& caption, TWFsize room, std
 
 void UI_DrawCaption(TWFdc& dc, const TWFcaption& caption, const TWFrect& room, unsigned format) {
   const TWFrect place = UI_PlaceCaption(dc, caption, room, format);
+  // The lines get the whole width of the room, so that a line that is too wide is cut there.
   const TWFrect lines{room.left, place.top, room.right, place.bottom};
   const unsigned side = (format & (DT_CENTER | DT_RIGHT)) | DT_SINGLELINE | DT_END_ELLIPSIS;
   dc.DrawText(caption.above, lines, side);

@@ -23,16 +23,19 @@
 
 namespace {
 
-/// By the number in a style's font bits.
+/// The names that the skin's table "Fonts.txt" has for the fonts of controls, by the number in a style's font
+/// bits.
 constexpr std::array<std::string_view, 8> fontKeys = {"DEFAULT", "TINY", "SMALL", "MEDIUM",
                                                       "BIG",     "HUGE", "BOOT",  "NONE"};
 using StyleFonts = std::array<TWFfont, fontKeys.size()>;
 
+/// The fonts that UI_StyleFont returns. A font that no table has named yet is null.
 plat::Guarded<StyleFonts>& TheFonts() {
   static plat::Guarded<StyleFonts> fonts;
   return fonts;
 }
 
+/// Returns the paths of all files in the folder.
 std::vector<std::string> FilesOf(const std::string& folder) {
   std::vector<std::string> paths;
   for (const plat::FileEntry& file : plat::list_files(SYS_JoinPath(folder, "*"))) {
@@ -41,8 +44,9 @@ std::vector<std::string> FilesOf(const std::string& folder) {
   return paths;
 }
 
-/// Makes the faces of font files known to this program, and returns their families.
+/// Makes the fonts in these files known to Qt, and returns the names of their families. GUI thread.
 QStringList RegisterFontFiles(std::span<const std::string> files) {
+  // Qt's numbers of the files that it knows already, by path. So no file is read twice.
   static std::map<std::string, int> registered;
   QStringList families;
   for (const std::string& file : files) {
@@ -53,6 +57,7 @@ QStringList RegisterFontFiles(std::span<const std::string> files) {
   return families;
 }
 
+/// Returns the lines of the chosen skin's table "Fonts.txt", or no lines when the skin has none.
 std::vector<std::string> ReadFontTable() {
   for (const std::string& root : UI_SkinRoots()) {
     const std::string path = SYS_JoinPath(root, SYS_JoinPath(UI_SkinFolder(), "Fonts.txt"));
@@ -68,8 +73,10 @@ TWFfont UI_MakeFont(std::string_view face, int cellHeight, bool bold) {
   if (cellHeight <= 0) cellHeight = usualHeight;
   QFont font(QString::fromUtf8(face));
   font.setBold(bold);
-  constexpr int highest = 500;
-  int size = std::min(cellHeight, highest);
+  constexpr int largestSize = 500;  // pixels
+  // Qt is told the size of the em. The lines of most fonts are higher than that, so smaller sizes are tried
+  // until the lines fit.
+  int size = std::min(cellHeight, largestSize);
   do font.setPixelSize(size);
   while (QFontMetrics(font).height() > cellHeight && --size > 0);
   return std::make_shared<const QFont>(std::move(font));
@@ -98,10 +105,11 @@ std::vector<std::string> UI_SkinFontFiles() {
 }
 
 void UI_LoadFonts() {
-  // On the panel computer, whose working folder is the program's, fonts come with the program.
+  // On the panel computer the program works in its own folder, whose folder "Fonts" can hold further fonts.
   if (WriteFilter_EmbeddedEdition()) RegisterFontFiles(FilesOf("Fonts"));
   RegisterFontFiles(UI_SkinFontFiles());
-  // Lines "KEY,FACE,CELL HEIGHT". A font that the table does not name stays.
+  // Each line of the table has the form "KEY,FACE,HEIGHT", with the height of a line of text in pixels. Fonts
+  // that the table does not name stay as they are.
   for (const std::string& line : ReadFontTable()) {
     tw::utils::StringVector fields;
     if (tw::utils::split(line, fields, ",") < 3) continue;

@@ -1,6 +1,6 @@
 #pragma once
 
-// In pixels.
+// Places and sizes on a picture, in pixels.
 
 struct TWFpoint {
   int x = 0, y = 0;
@@ -8,7 +8,7 @@ struct TWFpoint {
 struct TWFsize {
   int width = 0, height = 0;
 };
-/// `right` and `bottom` lie just outside.
+/// A rectangle. `right` and `bottom` are the first column and row that no longer belong to it.
 struct TWFrect {
   int left = 0, top = 0, right = 0, bottom = 0;
 };

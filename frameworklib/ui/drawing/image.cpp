@@ -17,10 +17,11 @@
 namespace {
 
 constexpr auto pixelFormat = QImage::Format_ARGB32_Premultiplied;
-constexpr int largestSide = 8192;
+constexpr int largestSide = 8192;  ///< pixels that a name can ask for in each direction
 
-/// The cached pictures by their whole names. `age` grows when they are forgotten, so that a picture which was
-/// being loaded from the skin before does not come back.
+/// The cached pictures by their whole names. `age` grows each time they are forgotten. A thread that has
+/// begun to load a picture before that must not put it into the cache, because the picture can come from the
+/// skin that was chosen before.
 struct Cache {
   std::mutex lock;
   std::map<std::string, TWFimage, std::less<>> pictures;
@@ -31,10 +32,12 @@ Cache& TheCache() {
   return cache;
 }
 
-/// What one part of a picture's name asks for.
+/// What one part of a picture's name asks for. A name with '+' has several parts.
 struct Request {
   explicit Request(std::string_view name) : file(name.substr(0, name.find_first_of("#(["))) {
     const std::string text(name);
+    // Reads the numbers behind the first `mark` in the name. Returns false when there is no such mark, or
+    // when numbers are missing behind it.
     const auto read = [&](char mark, const char* format, auto*... values) {
       const std::size_t at = text.find(mark);
       return at != std::string::npos &&
@@ -52,15 +55,18 @@ struct Request {
     }
   }
 
-  std::string file;
+  std::string file;  ///< without the extension
   std::optional<QSize> size;
-  QPoint place;
+  QPoint place;  ///< where a further part is drawn on the picture of the first part
   std::optional<QColor> colour;
 };
 
+/// Returns the path of the file with that name, which has no extension yet. Returns an empty text when there
+/// is no such file.
 std::string FindFile(const std::string& name) {
   if (name.empty()) return {};
   for (const std::string& root : UI_SkinRoots()) {
+    // The last of these folders is empty: some pictures lie outside the skins.
     for (const std::string& folder : {UI_SkinFolder(), UI_DefaultSkinFolder(), std::string()}) {
       const std::string path = SYS_JoinPath(SYS_JoinPath(root, folder), name);
       for (const char* extension : {".png", ".jpg", ".tif"}) {
@@ -71,7 +77,8 @@ std::string FindFile(const std::string& name) {
   return {};
 }
 
-/// Scaled into the size with its proportions kept, in the middle.
+/// Returns a picture of that size, with `picture` in its middle. `picture` becomes as large as the size
+/// allows, and keeps its proportions.
 QImage Fitted(const QImage& picture, QSize size) {
   QImage fitted(size, pixelFormat);
   fitted.fill(Qt::transparent);
@@ -87,16 +94,17 @@ QImage Fitted(const QImage& picture, QSize size) {
   return fitted;
 }
 
-/// Gives pixels the hue of a colour and keeps their shading. A colour with alpha 0 fills the picture's shape
-/// evenly.
+/// Gives the pixels of a picture the hue of one colour and keeps their shading. If the colour has the alpha
+/// 0, all pixels get the same colour instead, and the picture keeps only its shape.
 class Recolouring {
  public:
   explicit Recolouring(const QColor& colour) : colour_(colour) {
     const double red = colour.red() / 255.0, green = colour.green() / 255.0, blue = colour.blue() / 255.0;
     value_ = std::max({red, green, blue});
     const double range = value_ - std::min({red, green, blue});
-    if (range <= 0) return;
+    if (range <= 0) return;  // a grey, which has no hue
     saturation_ = range / value_;
+    // The hue goes around the colour circle in six steps: red is at 0, green at 2 and blue at 4.
     double hue = 4 + (red - green) / range;
     if (value_ == red)
       hue = (green - blue) / range;
@@ -107,6 +115,7 @@ class Recolouring {
     fraction_ = hue - static_cast<int>(hue);
   }
 
+  /// Returns the new colour of a pixel. Its parts are multiplied by its alpha, as those of `pixel` are.
   [[nodiscard]] QRgb operator()(QRgb pixel) const {
     const int alpha = qAlpha(pixel);
     if (colour_.alpha() == 0) {
@@ -114,7 +123,8 @@ class Recolouring {
                    alpha);
     }
     const int newAlpha = alpha * colour_.alpha() / 255;
-    // Grey can come out lighter than the alpha of a soft edge allows.
+    // At the soft edge of a shape, a grey can come out lighter than its alpha allows. So no part may be
+    // larger than the alpha.
     const auto byte = [&](double part) {
       return std::min(static_cast<int>(part * 255 * colour_.alpha() / 255), newAlpha);
     };
@@ -123,20 +133,30 @@ class Recolouring {
   }
 
  private:
+  /// The parts of a colour, from 0 to 1.
   struct Parts {
     double red = 0, green = 0, blue = 0;
   };
 
+  /// Returns the pixel's colour with the new hue. Its brightness and its saturation are multiplied by those
+  /// of the new colour.
   [[nodiscard]] Parts Shaded(QRgb pixel) const {
+    // The parts of the pixel are multiplied by its alpha, although they contain the alpha already. So soft
+    // edges come out a little darker.
     const double scale = qAlpha(pixel) / 255.0 / 255.0;
     const double red = qRed(pixel) * scale, green = qGreen(pixel) * scale, blue = qBlue(pixel) * scale;
     const double highest = std::max({red, green, blue});
     const double lowest = std::min({red, green, blue});
     const double saturation = highest > 0 ? (highest - lowest) / highest * saturation_ : 0;
+    // Without a saturation there is no hue, so the pixel becomes grey. It gets twice its average brightness.
+    // This makes a light grey of the orange in which the skins' lamps and ink drops are painted. No grey gets
+    // as light as white.
     if (saturation <= 0) {
-      const double grey = std::min(0.9, 2 * value_ * (red + green + blue) / 3);
+      constexpr double lightest = 0.9;
+      const double grey = std::min(lightest, 2 * value_ * (red + green + blue) / 3);
       return {grey, grey, grey};
     }
+    // The usual way from hue, saturation and value to red, green and blue.
     const double v = value_ * highest;
     const double p = v * (1 - saturation);
     const double q = v * (1 - saturation * fraction_);
@@ -158,9 +178,9 @@ class Recolouring {
   }
 
   QColor colour_;
-  double value_ = 0, saturation_ = 0;
-  int sector_ = 0;  ///< sixth of the colour circle, from red
-  double fraction_ = 0;
+  double value_ = 0, saturation_ = 0;  ///< of the colour, from 0 to 1
+  int sector_ = 0;                     ///< the whole steps of its hue around the colour circle, from 0 to 5
+  double fraction_ = 0;                ///< what the hue has beyond these steps, from 0 to 1
 };
 
 void Recolour(QImage& picture, const QColor& colour) {
@@ -171,7 +191,8 @@ void Recolour(QImage& picture, const QColor& colour) {
   }
 }
 
-/// Null only when the picture is `optional` and missing.
+/// Loads a picture, and fits and recolours it as its name asks. Returns nothing when the picture is missing
+/// and `optional`. A missing picture that is not `optional` becomes an empty one.
 std::optional<QImage> Load(const Request& request, bool optional) {
   QImage picture;
   if (const std::string path = FindFile(request.file); !path.empty()) {
@@ -184,6 +205,8 @@ std::optional<QImage> Load(const Request& request, bool optional) {
   return picture;
 }
 
+/// Loads a picture whose name has several parts: the first part is the ground, and the others are drawn over
+/// it.
 QImage Compose(std::string_view name) {
   std::optional<QImage> composed;
   while (!name.empty()) {
@@ -205,6 +228,7 @@ QImage Compose(std::string_view name) {
 
 TWFimage UI_LoadImage(std::string_view name, TWFimageOptions options) {
   const bool isComposed = name.find('+') != std::string_view::npos;
+  // Composed pictures are cached in any case.
   const bool useCache = options.cached || isComposed;
   Cache& cache = TheCache();
   unsigned age = 0;
@@ -220,7 +244,9 @@ TWFimage UI_LoadImage(std::string_view name, TWFimageOptions options) {
   if (!useCache) return picture;
 
   const std::scoped_lock lock(cache.lock);
+  // When the cache was emptied meanwhile, this picture may come from the skin that was chosen before.
   if (age != cache.age) return picture;
+  // If another thread has loaded the same picture meanwhile, both use the one in the cache.
   return cache.pictures.try_emplace(std::string(name), std::move(picture)).first->second;
 }
 

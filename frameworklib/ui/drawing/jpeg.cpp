@@ -13,8 +13,9 @@ std::string_view TWFjpegWriter::Compress(const TWFimage& picture, int quality) {
   if (!picture || picture->isNull()) return {};
   const int width = picture->width();
   const int height = picture->height();
-  constexpr int sampling = TJSAMP_444;
+  constexpr int sampling = TJSAMP_444;  // each pixel keeps a colour of its own
   unsigned long size = tjBufSize(width, height, sampling);
+  // The buffer is large enough for any picture of this size. So the library need not take memory of its own.
   if (buffer_.size() < size) buffer_.resize(size);
 
   unsigned char* target = buffer_.data();

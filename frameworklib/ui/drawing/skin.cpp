@@ -13,6 +13,7 @@ namespace {
 
 constexpr const char* defaultSkin = "Default";
 
+/// The name of the chosen skin, and the pictures that UI_Skin returns.
 struct Skins {
   plat::Guarded<std::string> name{defaultSkin};
   plat::Guarded<std::shared_ptr<const TWFskin>> current{std::make_shared<const TWFskin>()};
@@ -22,11 +23,12 @@ Skins& TheSkins() {
   return skins;
 }
 
-/// One of the framework's own pictures.
+/// Loads a picture that the framework draws with. Such pictures lie in the folder "TWF" of a skin.
 TWFimage Picture(const std::string& name, bool optional = false) {
   return UI_LoadImage("TWF/" + name, {.cached = false, .optional = optional});
 }
 
+/// Loads the pictures whose names begin with `name` and go on with one of the `endings`.
 template <std::size_t count>
 void LoadEach(std::array<TWFimage, count>& pictures, const std::string& name,
               const std::array<const char*, count>& endings) {
@@ -54,13 +56,14 @@ std::string UI_DefaultSkinFolder() {
 
 std::vector<std::string> UI_SkinRoots() {
   std::vector<std::string> roots = {""};
-  // On the panel computer everything lies in the program's own folder.
+  // On the panel computer the framework's data lie in the program's own folder, which is the working folder.
   if (TheApp && !WriteFilter_EmbeddedEdition()) roots.push_back(TheApp->dataFolder);
   return roots;
 }
 
 void UI_LoadSkinImages() {
   auto skin = std::make_shared<TWFskin>();
+  // A picture "BackGround" outside the folder "TWF" replaces the framework's background.
   skin->background = UI_LoadImage("BackGround", {.cached = false, .optional = true});
   if (!skin->background) skin->background = Picture("BackGround");
   skin->keyboardGround = Picture("Keyboard_ground", true);
@@ -75,6 +78,7 @@ void UI_LoadSkinImages() {
   skin->scrollRight = Picture("Scrollbar_right");
   skin->scrollHandleH = Picture("Scrollbar_handle_h");
   skin->scrollHandle = Picture("Scrollbar_handle");
+  // Each mark comes as it is, and a second time as a white shape for dark faces.
   constexpr std::array markColours = {"", "#00FFFFFF"};
   LoadEach(skin->markLock, "Button_lock", markColours);
   LoadEach(skin->markMenu, "Button_menu", markColours);
@@ -87,6 +91,7 @@ void UI_LoadSkinImages() {
 
   for (std::size_t i = 0; i < 2; ++i) {
     const std::string number = std::to_string(i + 1);
+    // One picture for each TWFlook.
     LoadEach<5>(skin->buttons[i], "Button" + number,
                 {"_disabled", "_enabled", "_enabled", "_pressed", "_hilight"});
     LoadEach<2>(skin->inputFields[i], "InputField" + number, {"_disabled", "_enabled"});
@@ -96,8 +101,8 @@ void UI_LoadSkinImages() {
     LoadEach<2>(skin->bevels[i], "Bevel" + std::to_string(i + 1), {"_empty", "_filled"});
   }
 
-  // The lamps are one picture each, recoloured: unlit, green, red, yellow, blue, grey. Unlit is dim and grey
-  // is bright, so that neither is taken for the other.
+  // The lamps of one kind are the same picture in six colours: unlit, green, red, yellow, blue and grey. The
+  // unlit lamp is dim and the grey lamp is bright, so that nobody takes one for the other.
   constexpr std::array<const char*, TWFskin::ledColours> barColours = {"#90606060", "#FF00FF00", "#FFFF0000",
                                                                        "#FFFFFF00", "#FF0000FF", "#FFFFFFFF"};
   LoadEach(skin->barLeds, "Button_led", barColours);
