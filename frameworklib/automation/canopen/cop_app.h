@@ -4,23 +4,24 @@
 
 #include "frameworklib/automation/canopen/icop.h"
 
-/// Owns the loaded library of one generation. Without a library, everything but its construction throws
-/// CopLibException. Threads as for ICop.
+/// Owns the loaded CANopen library of one generation. Without a library all functions but the constructor
+/// throw CopLibException. The rules for threads are those of ICop.
 class CopApp {
  public:
-  /// Empty for an unknown generation. Throws what ICop::Init throws.
+  /// Loads the library. For an unknown generation the object stays empty. Throws what ICop::Init throws.
   CopApp(int generation, const char** fileName);
 
-  /// Releases the library; the object is empty afterwards.
+  /// Lets go of the library. The object is empty afterwards.
   void cleanup();
 
-  /// Calls an operation of ICop.
+  /// Calls an operation of ICop with these records, and returns its result.
   template <class Operation, class... Records>
   [[nodiscard]] CopFailure Forward(Operation operation, const Records&... records) {
     return (Instance().*operation)(records...);
   }
 
  private:
+  /// Returns the library. Throws when the object is empty.
   ICop& Instance();
 
   std::optional<ICop> instance_;

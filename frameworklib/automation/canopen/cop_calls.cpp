@@ -9,7 +9,8 @@
 
 namespace {
 
-/// Whoever finds it set also sees the library and the channel.
+/// True from COPLIB_Init to COPLIB_Cleanup. A thread that finds this set also sees the loaded library and
+/// `logChannel`, because the flag is atomic and set last.
 std::atomic<bool> initialized = false;
 int logChannel = 0;
 

@@ -1,35 +1,42 @@
 #pragma once
 
-// The program's calls into the CANopen wrapper (coplib.h). They answer as its entry points do, and -1 until
-// COPLIB_Init has succeeded; failures go to the log channel "COP". COPLIB_Init and COPLIB_Cleanup must not
-// run beside any other call. Between them any thread may call, and no call takes memory.
+// This is how the program calls the CANopen wrapper (coplib.h). COPLIB_InitBoard and its siblings, down to
+// COPLIB_GetNodeState, each call the wrapper's function of the same name and return its result. Until
+// COPLIB_Init has succeeded they return -1. Most of them log a failure on the log channel "COP".
+//
+// COPLIB_Init and COPLIB_Cleanup must not run beside any other call. Between them any thread may call. The
+// calls that the automation cycle makes take no memory.
 
 #include <cstdint>
 #include <string_view>
 
 #include "frameworklib/automation/canopen/coplib.h"
 
-/// The generation of the library that a program at this path wants: 5, that of 64-bit programs, or 6 where
-/// the path contains "cop6"; 0 for no path.
+/// Returns which generation of the CANopen library a program at this path uses: 6 when the path contains
+/// "cop6", and otherwise 5, which is that of 64-bit programs. Returns 0 for an empty path.
 [[nodiscard]] int COPLIB_SelectLibrary(std::string_view programPath);
-/// The generation that this program wants.
+/// Returns which generation this program uses.
 [[nodiscard]] int COPLIB_SelectLibrary();
 
-/// Initializes the CANopen library. False when that failed, or was done before. `fileName` gets the name of
-/// the library's file.
+/// Loads the CANopen library. Returns false when that has failed, or when the library is already loaded.
+/// `fileName` gets the name of the library's file.
 bool COPLIB_Init(const CopConfig* config, const char** fileName);
+/// Lets go of the library. Returns the result of twCoplibCleanup.
 int COPLIB_Cleanup();
 [[nodiscard]] bool COPLIB_IsInitialized();
 
-/// Drops the wrapper's own texts: there is one for every queue that was read to its end.
+/// Takes the texts of the wrapper and drops them, because the wrapper makes such a text for every queue that
+/// was read to its end.
 void COPLIB_LogCallback(const char* text, std::int32_t level);
+/// Logs that `what` has failed with this result.
 void COPLIB_LogFailure(const char* what, int result);
 
-/// An entry point, called like a function with the same arguments.
+/// A function of the wrapper as an object that is called like the function, with the same arguments. It does
+/// not call the wrapper before COPLIB_Init has succeeded, and logs failures.
 template <class... Records>
 class COPLIB_CALL {
  public:
-  /// `what` names it in the log; null: its failures are not logged.
+  /// `what` names the function in the log. With null its failures are not logged.
   constexpr COPLIB_CALL(std::int32_t (*entry)(const Records*...), const char* what)
       : entry_(entry), what_(what) {}
 
@@ -71,8 +78,10 @@ inline constexpr COPLIB_CALL COPLIB_DeleteNode{twCoplibDeleteNode, "node delete"
 inline constexpr COPLIB_CALL COPLIB_GetStatus{twCoplibGetStatus, "board status"};
 inline constexpr COPLIB_CALL COPLIB_GetNodeState{twCoplibGetNodeState, "board status"};
 
-/// The records with which every call begins, and what they point to.
+/// The board and the node that a call is about, as the records that the call takes. The records point to the
+/// numbers beside them, so this object can't be copied.
 struct COPLIB_TARGET {
+  /// The node's number in commands to all nodes. Also for calls that are about no node.
   static constexpr int everyNode = 0;
 
   explicit COPLIB_TARGET(std::uint16_t boardHandle, int nodeId = everyNode)
@@ -80,8 +89,8 @@ struct COPLIB_TARGET {
   COPLIB_TARGET(const COPLIB_TARGET&) = delete;
   COPLIB_TARGET& operator=(const COPLIB_TARGET&) = delete;
 
-  std::uint16_t handle;
-  std::uint8_t id;
+  std::uint16_t handle;  ///< of the board
+  std::uint8_t id;       ///< of the node
   CopBoardArgs board{.board = &handle, .log = COPLIB_LogCallback};
   CopNodeArgs node{.node = &id};
 };

@@ -6,13 +6,15 @@
 #include <optional>
 #include <string_view>
 
-/// A failure of the CANopen wrapper or of its library. It holds its text in itself, so that the automation
-/// cycle can make one.
+/// A failure of the CANopen wrapper, or of the library that it calls. The text is stored in the object
+/// itself, so that the automation cycle can make such an object without taking memory.
 class CopLibException : public std::exception {
  public:
-  /// The wrapper's own codes; any other is a status of the library.
+  /// The wrapper's own codes: a wrong call, and a library that can't be loaded. Any other code is a status of
+  /// the library.
   static constexpr std::int32_t badCall = -1, noLibrary = -2;
 
+  /// Keeps as much of the text as there is room for.
   explicit CopLibException(std::string_view text, std::int32_t code = badCall) : code_(code) {
     text.copy(text_.data(), text_.size() - 1);
   }
@@ -25,5 +27,5 @@ class CopLibException : public std::exception {
   std::int32_t code_;
 };
 
-/// None: success.
+/// The failure of a call; empty after a success.
 using CopFailure = std::optional<CopLibException>;

@@ -8,23 +8,27 @@
 
 namespace {
 
+/// The names of the values of CopLogLevel.
 constexpr const char* levelNames[] = {"Info", "Error", "Warning", "Debug"};
 
-/// Outlives twCoplibCleanup: later calls still have their failures logged.
+/// The configuration of the last twCoplibInit. It stays after twCoplibCleanup, so that the failures of later
+/// calls still reach its `log`.
 CopConfig storedConfig;
-/// There while the library counts as initialised.
-std::unique_ptr<CopApp> owner;
+/// The loaded library; null before twCoplibInit has succeeded and after twCoplibCleanup.
+std::unique_ptr<CopApp> library;
 
+/// Gives the text of a failure to the configuration's `log`, and returns `code`.
 std::int32_t Report(const char* text, std::int32_t code) {
   try {
     if (storedConfig.log != nullptr) storedConfig.log(text, copError);
   } catch (...) {
-    // The caller has its code all the same.
+    // The caller gets the code even if the log fails.
   }
   return code;
 }
 
-/// Turns the failure that `body` returns or throws into a text for the log and a code.
+/// Calls `body`, which returns or throws its failure. Gives the failure's text to the log and returns its
+/// code, or 0 after a success.
 template <class Body>
 std::int32_t Guard(Body body) {
   try {
@@ -39,11 +43,12 @@ std::int32_t Guard(Body body) {
   }
 }
 
+/// Calls an operation of ICop with these records, and returns its result as a code.
 template <class Operation, class... Records>
 std::int32_t Run(Operation operation, const Records*... records) {
   return Guard([&]() -> CopFailure {
-    if (!owner) return CopLibException("bad api call (coplib library not initialized)");
-    return owner->Forward(operation, *records...);
+    if (!library) return CopLibException("bad api call (coplib library not initialized)");
+    return library->Forward(operation, *records...);
   });
 }
 
@@ -59,16 +64,18 @@ const char* twCoplibGetVersion() {
 
 std::int32_t twCoplibInit(const CopConfig* config, const char** fileName) {
   return Guard([&]() -> CopFailure {
-    if (owner) return CopLibException("bad api call (called twCoplibInit function more than once)");
+    if (library) return CopLibException("bad api call (called twCoplibInit function more than once)");
+    // Without a configuration no generation is chosen, and the former `log` stays.
     storedConfig = config != nullptr ? *config : CopConfig{.generation = 0, .log = storedConfig.log};
-    owner = std::make_unique<CopApp>(storedConfig.generation, fileName);
+    library = std::make_unique<CopApp>(storedConfig.generation, fileName);
     return std::nullopt;
   });
 }
 
 std::int32_t twCoplibCleanup() {
   return Guard([]() -> CopFailure {
-    if (const auto app = std::move(owner)) app->cleanup();
+    // From here on no library counts as loaded, even if its release fails.
+    if (const auto app = std::move(library)) app->cleanup();
     return std::nullopt;
   });
 }

@@ -1,27 +1,34 @@
 #pragma once
 
-// The one way to the CANopen master library, whichever generation it is of.
+// The functions of this header call the CANopen master library, which drives the computer's own CAN
+// interface. The library exists in three generations: 4, 5 and 6. twCoplibInit loads one of them. The callers
+// of all other functions need not know which.
 //
-// Every function returns 0, -1 for a wrong call or a function that the library lacks, -2 when the library
-// cannot be loaded, or the library's status (plat::canopen::Status). Each failure also goes as a text to the
-// configuration's `log`, even that of an empty queue. No exception leaves them.
+// A function that returns a number returns 0 on success, and otherwise the reason of the failure. -1 stands
+// for a wrong call or for a function that the library lacks, and -2 for a library that can't be loaded. Any
+// other number is the library's status (plat::canopen::Status). The text of each failure also goes to
+// CopConfig::log, even that of an empty queue. No function throws.
 //
-// twCoplibInit and twCoplibCleanup must not run beside any other call. Between them any thread may call, and
-// an operation takes no memory and throws nothing inside, whatever the library answers.
+// twCoplibInit and twCoplibCleanup must not run beside any other call. Between them any thread may call. The
+// calls that the automation cycle makes take no memory, whatever the library answers.
 
 #include <cstdint>
 
 #include "frameworklib/automation/canopen/cop_args.h"
 
-/// Empty for an unknown level.
+/// Returns the name of a CopLogLevel, or an empty text for any other number.
 [[nodiscard]] const char* twCoplibGetLogLevelName(std::int32_t level);
+/// Returns the version of this wrapper, not that of the library.
 [[nodiscard]] const char* twCoplibGetVersion();
 
-/// `fileName`, unless null, gets the name of the library's file. For an unknown generation it succeeds, and
-/// every operation fails.
+/// Loads the generation of the library that `config` names. `fileName`, unless null, gets the name of the
+/// library's file. For an unknown generation the function succeeds, but every later operation fails.
 std::int32_t twCoplibInit(const CopConfig* config, const char** fileName);
+/// Lets go of the library. Does nothing, and returns 0, when twCoplibInit has not succeeded before.
 std::int32_t twCoplibCleanup();
 
+// Each of these functions calls the one that has the same name in the library: twCoplibInitBoard calls
+// COP_InitBoard (see platform/can/cop_library.h). The arguments stand in records (cop_args.h).
 std::int32_t twCoplibInitBoard(const CopBoardArgs* board);
 std::int32_t twCoplibInitInterface(const CopBoardArgs* board, const CopInterfaceArgs* settings);
 std::int32_t twCoplibDefineCallbacks(const CopBoardArgs* board, const CopCallbackArgs* callbacks);

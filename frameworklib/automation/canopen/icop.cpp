@@ -9,16 +9,18 @@ namespace cop = plat::cop;
 
 namespace {
 
-// How a failure is worded. Readers of the log know each as it is.
+// The wordings of a failure. Which one is used depends on the function and on the generation. The "v" in one
+// of them looks like a misprint, but belongs to the text.
 constexpr const char* equals = "failed with error code =";
 constexpr const char* plain = "failed with error code";
 constexpr const char* vEquals = "vfailed with error code =";
 
+/// The texts for one function of the library.
 struct FunctionTexts {
   const char* name;
-  std::array<const char*, 3> failure;  ///< in generations 4, 5 and 6
+  std::array<const char*, 3> failure;  ///< the wording in generations 4, 5 and 6
 };
-/// In the order of CopDll::Function.
+/// One row for each function, in the order of CopDll::Function.
 constexpr FunctionTexts texts[] = {
     {"COP_InitBoard", {equals, equals, plain}},
     {"COP_InitInterface", {equals, equals, equals}},
@@ -48,6 +50,8 @@ constexpr FunctionTexts texts[] = {
 };
 static_assert(std::size(texts) == CopDll::count);
 
+/// Returns the functions (CopDll::Function) in the order in which they are looked up. A library that lacks
+/// several functions is refused because of the first of them.
 std::array<int, CopDll::count> LookupOrder(const CopGeneration& generation) {
   std::array<int, CopDll::count> order{};
   std::iota(order.begin(), order.end(), 0);
@@ -55,14 +59,17 @@ std::array<int, CopDll::count> LookupOrder(const CopGeneration& generation) {
   return order;
 }
 
+/// Returns the failure for a function that the library lacks.
 CopLibException Missing(int function, const CopGeneration& generation) {
   return CopLibException(
       fmt::format("cannot find procedure '{}' in library '{}'", texts[function].name, generation.fileName));
 }
 
+/// Returns the failure for a status other than 0 that a function has answered. Takes no memory, because the
+/// automation cycle meets such failures.
 CopLibException Failed(CopDll::Function function, const CopGeneration& generation, cop::Result status) {
   const FunctionTexts& text = texts[function];
-  fmt::memory_buffer line;  // has room for it on the stack
+  fmt::memory_buffer line;  // has room for the whole text on the stack
   fmt::format_to(std::back_inserter(line), "{} {} {} {}", text.name, generation.number,
                  text.failure.at(generation.number - Cop4.number), status);
   return CopLibException({line.data(), line.size()}, status);
@@ -85,6 +92,7 @@ void ICop::Init(const char** fileName) {
     dll.functions[function] = dll.module->function<void()>(texts[function].name);
     if (dll.functions[function] == nullptr) throw Missing(function, generation_);
   }
+  // Only a library with all its functions is kept.
   dll_ = std::move(dll);
 }
 

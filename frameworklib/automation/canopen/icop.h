@@ -8,21 +8,30 @@
 #include "frameworklib/automation/canopen/cop_exception.h"
 #include "platform/can/cop_library.h"
 
-/// All in which the generations of the CANopen master library differ, but for the wording of failures.
+/// Describes a generation of the CANopen master library. These are all differences between the generations,
+/// apart from the texts of failures.
 struct CopGeneration {
   int number;
   const char* fileName;
-  bool hasBoardFlags;  ///< COP_InitBoard takes `boardOut` and `boardFlags` in place of `boardOut4`
-  bool hasGetStatus;
-  bool hasSyncArguments;  ///< COP_ReadPDO takes `extraOut`, COP_CheckSync `syncParam`
-  bool bindsResetFirst;   ///< COP_ResetNode is looked up before COP_StopNode
+  bool hasBoardFlags = false;     ///< COP_InitBoard takes `boardOut` and `boardFlags` instead of `boardOut4`
+  bool hasGetStatus = false;      ///< the library has the function COP_GetStatus
+  bool hasSyncArguments = false;  ///< COP_ReadPDO also takes `extraOut`, and COP_CheckSync `syncParam`
+  /// COP_ResetNode is looked up before COP_StopNode. When both are missing, the failure names the first.
+  bool bindsResetFirst = false;
 };
-inline constexpr CopGeneration Cop4{4, plat::cop::file_name_4, false, false, false, false};
-inline constexpr CopGeneration Cop5{5, plat::cop::file_name_5, true, true, false, false};
-inline constexpr CopGeneration Cop6{6, plat::cop::file_name_6, true, true, true, true};
+inline constexpr CopGeneration Cop4{.number = 4, .fileName = plat::cop::file_name_4};
+inline constexpr CopGeneration Cop5{
+    .number = 5, .fileName = plat::cop::file_name_5, .hasBoardFlags = true, .hasGetStatus = true};
+inline constexpr CopGeneration Cop6{.number = 6,
+                                    .fileName = plat::cop::file_name_6,
+                                    .hasBoardFlags = true,
+                                    .hasGetStatus = true,
+                                    .hasSyncArguments = true,
+                                    .bindsResetFirst = true};
 
-/// A loaded library and its functions.
+/// A loaded library with the addresses of its functions.
 struct CopDll {
+  /// The functions, named as in the library but without "COP_".
   enum Function {
     InitBoard,
     InitInterface,
@@ -52,21 +61,24 @@ struct CopDll {
     count
   };
 
-  std::unique_ptr<plat::Module> module;
-  std::array<void (*)(), count> functions{};
+  std::unique_ptr<plat::Module> module;       ///< null while no library is loaded
+  std::array<void (*)(), count> functions{};  ///< null for a function that the library lacks
 };
 
-/// One generation of the library: loads it, and calls its functions with the values of the caller's records.
+/// Loads one generation of the CANopen master library, and calls its functions with the values that stand in
+/// the caller's records.
 ///
-/// A wrong call throws CopLibException. A status of the library is returned as CopFailure instead: a full or
-/// an empty queue is everyday business of the automation cycle and the bus's thread. Init and Release must
-/// not run beside another call; between them any thread may call.
+/// A wrong call throws CopLibException. A status of the library other than 0 is returned as CopFailure
+/// instead. The automation cycle and the bus's thread meet full and empty queues all the time, and a thrown
+/// exception takes memory, which the cycle must not take. Init and Release must not run beside another call.
+/// Between them any thread may call.
 class ICop {
  public:
   explicit ICop(const CopGeneration& generation) : generation_(generation) {}
 
-  /// Loads the built-in module of the generation's file name, else that file in the program's own folder.
-  /// `fileName`, unless null, gets the name.
+  /// Loads the library: the built-in module with the generation's file name, or else the file of that name in
+  /// the program's own folder. `fileName`, unless null, gets the name. Throws when there is no such library,
+  /// or when it lacks a function.
   void Init(const char** fileName);
   void Release();
 
@@ -85,7 +97,7 @@ class ICop {
   [[nodiscard]] CopFailure StartNode(const CopBoardArgs& board, const CopNodeArgs& node) const;
   [[nodiscard]] CopFailure StopNode(const CopBoardArgs& board, const CopNodeArgs& node) const;
   [[nodiscard]] CopFailure ResetNode(const CopBoardArgs& board, const CopNodeArgs& node) const;
-  /// Never fails.
+  /// Returns success even when the library reports a failure.
   [[nodiscard]] CopFailure ReleaseBoard(const CopBoardArgs& board) const;
   [[nodiscard]] CopFailure ReadPDO(const CopBoardArgs& board, const CopNodeArgs& node,
                                    const CopPdoArgs& pdo) const;
@@ -105,11 +117,14 @@ class ICop {
   [[nodiscard]] CopFailure GetNodeState(const CopBoardArgs& board, const CopNodeArgs& node) const;
 
  private:
-  /// `Type` is that of the function.
+  /// Calls a function of the library. `Type` is the function's type, as platform/can/cop_library.h has it.
+  /// Throws when the library lacks the function.
   template <class Type, class... Arguments>
   CopFailure Call(CopDll::Function function, Arguments... arguments) const;
+  /// Calls a function that takes only a board and a node.
   [[nodiscard]] CopFailure CallForNode(CopDll::Function function, const CopBoardArgs& board,
                                        const CopNodeArgs& node) const;
+  /// Tells the board's `log` that the function has succeeded.
   void LogSuccess(CopDll::Function function, const CopBoardArgs& board) const;
 
   const CopGeneration generation_;

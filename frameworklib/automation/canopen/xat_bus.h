@@ -6,10 +6,11 @@
 #include "frameworklib/automation/bus/fieldbus.h"
 #include "frameworklib/automation/canopen/xat_device.h"
 
-/// The computer's own CAN bus, as the bus manager drives it.
+/// The computer's own CAN bus, for the bus manager. ACC_DEV_XAT does the work.
 class XAT_BUS : public ACC_FIELDBUS {
  public:
-  /// `generation`: of the CANopen library; none: the one that the program's path asks for.
+  /// `generation` is that of the CANopen library. Without it the program's path decides
+  /// (COPLIB_SelectLibrary).
   explicit XAT_BUS(std::optional<int> generation = std::nullopt) : generation_(generation) {}
 
   [[nodiscard]] ACC_DEVptr CreateDevice(std::string_view address) override {
@@ -19,7 +20,8 @@ class XAT_BUS : public ACC_FIELDBUS {
   [[nodiscard]] bool Connect() override { return ACC_DEV_XAT::ConnectBus(Generation()); }
   void Shutdown() override { ACC_DEV_XAT::ShutdownBus(); }
   void Disconnect() override { ACC_DEV_XAT::CloseBus(); }
-  /// Also closes a board that was only probed, which nobody has disconnected.
+  /// Closes the board if it is still open. A probe (IsBoardMissing) leaves it open, and on a bus without
+  /// devices no Disconnect follows.
   void Free() override { ACC_DEV_XAT::CloseBus(); }
 
  private:

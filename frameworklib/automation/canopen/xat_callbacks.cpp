@@ -1,4 +1,5 @@
-// What the CANopen library has received, on its way to the devices. All of it runs on the library's thread.
+// Hands on to the devices what the CANopen library has received. All functions here run on a thread of the
+// library.
 
 #include "frameworklib/automation/bus/bus.h"
 #include "frameworklib/automation/canopen/xat_device.h"
@@ -8,21 +9,27 @@ namespace {
 
 using plat::canopen::BusEvent;
 
+/// What an event is about: a node, the bus, process data to or from a node, or a queue of the library that
+/// was full.
 enum EventKind { nodeEvent = 1, linkEvent = 2, txPdoEvent = 3, rxPdoEvent = 4, overrunEvent = 5 };
 
+/// Makes a failure of the CANopen interface the pending bus error.
 void Report(ACC_ERRORCODE error, int sub1, int sub2 = 0) {
   TheBus.SetError(ACC_BUS::kindCanopen, error, sub1, sub2);
 }
 
-/// `result`: of the read that found nothing more.
+/// Ends the reading of a queue. `result` is that of the last read. Any result but "queue empty" is a failure
+/// and becomes the error.
 void EndOfQueue(int result, ACC_ERRORCODE error) {
   if (result != static_cast<int>(plat::canopen::Status::queue_empty)) Report(error, result);
 }
 
+/// Notes that a node has booted, or reports that it is lost.
 void TakeNodeEvent(ACC_DEV& device, int detail) {
   if (detail == BusEvent::boot_up) device.bootupSeen = true;
   if (detail != BusEvent::guarding_failed && detail != BusEvent::heartbeat_failed) return;
-  // The error first: an access that finds the node gone would else report only that.
+  // The error is reported before `connected` becomes false. Otherwise another thread that uses the node could
+  // first report that the node is not connected, and the operator would see that error first.
   Report(detail == BusEvent::guarding_failed ? accNodeGuardingFailed : accHeartbeatFailed, 0, device.node);
   device.connected = false;
 }
@@ -39,6 +46,7 @@ void TakeEvent(int kind, int detail, int node) {
     case rxPdoEvent:
       return Report(accRxPdoEvent, detail, node);
     case overrunEvent:
+      // This error has the node as its first sub-code, unlike those above.
       return Report(accQueueOverrun, node, detail);
   }
 }
@@ -66,6 +74,7 @@ void ACC_DEV_XAT::OnEmergency(std::uint16_t board) {
     if (result != 0) return EndOfQueue(result, accEmergencyReadFailed);
     ACC_DEV* const device = TheBus.Node(from.id);
     if (device == nullptr) continue;
+    // The code 0 tells that the fault is over.
     if (raised.code != 0) device->LogEmergency(raised);
     device->emergency.set(raised);
   }
@@ -77,6 +86,7 @@ void ACC_DEV_XAT::OnEvent(std::uint16_t board) {
     std::uint8_t kind = 0, detail = 0, nodeId = 0, extra = 0;
     const CopEventArgs event{&kind, &detail, &nodeId, &extra};
     if (const int result = COPLIB_GetEvent(&from.board, &event); result != 0) {
+      // While the bus is being shut down, a failed read is no error.
       if (!stopping_) EndOfQueue(result, accEventReadFailed);
       return;
     }
@@ -84,6 +94,8 @@ void ACC_DEV_XAT::OnEvent(std::uint16_t board) {
   }
 }
 
+/// Only empties the queue of sync messages, because a full queue would become an error. The program does
+/// nothing with the messages.
 void ACC_DEV_XAT::OnSync(std::uint16_t board) {
   COPLIB_TARGET from(board);
   const CopSyncArgs sync;

@@ -15,9 +15,10 @@ namespace {
 constexpr int lastNode = 127;
 constexpr int queueFull = static_cast<int>(plat::canopen::Status::transmit_queue_full);
 
-/// Asks for an object on the SDO channel that every node has.
-[[nodiscard]] CopSdoArgs Object(int index, int subIndex, std::uint32_t& abortCode) {
-  return {.channel = 1,
+/// Returns the arguments for the transfer of an object of a node. `abortCode` gets the node's reason when the
+/// node refuses.
+[[nodiscard]] CopSdoArgs SdoArgs(int index, int subIndex, std::uint32_t& abortCode) {
+  return {.channel = 1,  // the only channel that every node has
           .index = static_cast<std::uint16_t>(index),
           .subIndex = static_cast<std::uint8_t>(subIndex),
           .statusOut = &abortCode};
@@ -40,7 +41,7 @@ bool ACC_DEV_XAT::Check(int result, ACC_ERRORCODE error, int nodeId) {
 }
 
 bool ACC_DEV_XAT::TransmitPDOs() {
-  constexpr std::chrono::milliseconds pause(10);
+  constexpr std::chrono::milliseconds pause(10);  // after the queue was full
   if (Clock::now() < retryAt_) return false;
   bool ok = true;
   for (int i = 0; i < txCount; ++i) {
@@ -49,7 +50,8 @@ bool ACC_DEV_XAT::TransmitPDOs() {
     if (!value) continue;
     const int result = WritePdo(i + 1, *value);
     if (result == queueFull) {
-      // The bus may soon be back, and the node must not keep the old value then.
+      // The bus has not taken the earlier messages yet. The value has to be sent once it takes them again, or
+      // the node would keep the old value. After any other failure the value counts as sent.
       txPdos[i].PutBack(before);
       retryAt_ = Clock::now() + pause;
     }
@@ -57,31 +59,36 @@ bool ACC_DEV_XAT::TransmitPDOs() {
     if (result == 0) {
       toldWriteFailure_ = false;
     } else if (!toldWriteFailure_) {
+      // SetError returns false while another error is pending. The next failure is then reported.
       toldWriteFailure_ = TheBus.SetError(ACC_BUS::kindCanopen, accPdoWriteFailed, result, node);
     }
   }
   return ok;
 }
 
+/// Sends a process-data object to the node, and returns the library's result.
 int ACC_DEV_XAT::WritePdo(int number, std::uint64_t value) const {
   constexpr int retryMs = 3;
-  constexpr std::chrono::seconds calm(1);
+  constexpr std::chrono::seconds calm(1);  // since the queue was last full
   const COPLIB_TARGET to = Target();
   auto pdoNumber = static_cast<std::uint8_t>(number);
   const CopPdoArgs pdo{.pdo = &pdoNumber, .data = &value};
-  // The cycle waits for a queue that has just become full, not for one that stays so.
-  for (int retries = generation_ == 6 && Clock::now() - lastFull_ > calm ? 3 : 0;; --retries) {
+  // The cycle waits a few milliseconds for a queue that has just become full, but not for a queue that stays
+  // full. It never waits with the older generations of the library.
+  const bool mayWait = generation_ == 6 && Clock::now() - queueLastFull_ > calm;
+  for (int retries = mayWait ? 3 : 0;; --retries) {
     const int result = COPLIB_WritePDO(&to.board, &to.node, &pdo);
     if (result != queueFull) return result;
     if (retries == 0) {
-      lastFull_ = Clock::now();
+      queueLastFull_ = Clock::now();
       return result;
     }
     plat::sleep_ms(retryMs);
   }
 }
 
-// A device that is not connected commands nobody: it may be of a former start, and its id another's by now.
+// These commands are sent only while the device is connected. Otherwise the device may be left from a former
+// start of the machine, and its node's number may belong to another device by now.
 
 void ACC_DEV_XAT::StartNode() {
   const COPLIB_TARGET to = Target();
@@ -108,6 +115,7 @@ bool ACC_DEV_XAT::ReleaseNode() {
 }
 
 bool ACC_DEV_XAT::SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) {
+  // A device that is not online has no node to write to. That is no failure.
   if (!online) return true;
   if (!IsReachable()) return false;
   const int result = WriteObject(index, subIndex, data);
@@ -120,21 +128,24 @@ bool ACC_DEV_XAT::SendSDO(int index, int subIndex, std::span<const std::uint8_t>
 int ACC_DEV_XAT::WriteObject(int index, int subIndex, std::span<const std::uint8_t> data) const {
   const COPLIB_TARGET to = Target();
   std::uint32_t abortCode = 0;
-  CopSdoArgs sdo = Object(index, subIndex, abortCode);
+  CopSdoArgs sdo = SdoArgs(index, subIndex, abortCode);
   sdo.length = static_cast<std::uint16_t>(data.size());
   sdo.data = data.data();
+  // The library takes the length as a number of 16 bits.
   if (sdo.length != data.size()) return static_cast<int>(plat::canopen::Status::bad_argument);
   return COPLIB_WriteSDO(&to.board, &to.node, &sdo);
 }
 
 int ACC_DEV_XAT::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) {
+  // Without a node there is nothing to read. Any number above 0 means success.
   if (!online) return 1;
   if (!IsReachable() || !HasRoomFor(index, subIndex, buffer.size())) return 0;
   const COPLIB_TARGET to = Target();
-  // A transfer that breaks off leaves a part of the value, which must not reach the caller.
+  // A transfer that breaks off has already written a part of the value. So the value is read into a buffer of
+  // its own, and the caller gets only whole values.
   std::array<std::uint8_t, longestObject> value{};
   std::uint32_t abortCode = 0, length = static_cast<std::uint32_t>(buffer.size());
-  CopSdoArgs sdo = Object(index, subIndex, abortCode);
+  CopSdoArgs sdo = SdoArgs(index, subIndex, abortCode);
   sdo.readLength = &length;
   sdo.readData = value.data();
   if (const int result = COPLIB_ReadSDO(&to.board, &to.node, &sdo); result != 0) {

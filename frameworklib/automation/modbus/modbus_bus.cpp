@@ -22,7 +22,8 @@ bool MODBUS_BUS::ConnectModbus() {
   for (const ACC_DEVptr& device : active) {
     if (TheBus.stopRequest.is_set() || !static_cast<ACC_DEV_MODBUS&>(*device).Connect()) return false;
   }
-  // Not until all are connected: nobody polls a PLC meanwhile, and its silence would pass for its loss.
+  // The answers are taken only when all PLCs are connected. Until then nobody polls the first PLCs, so they
+  // are silent, and their silence would be taken for a loss.
   for (const ACC_DEVptr& device : active) static_cast<ACC_DEV_MODBUS&>(*device).Listen();
   return true;
 }

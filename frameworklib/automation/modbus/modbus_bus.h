@@ -8,8 +8,8 @@
 
 class ACC_DEV_MODBUS;
 
-/// All PLCs that are reached over Modbus/TCP, as one bus. An address is "modbus:" and the last number of the
-/// PLC's network address.
+/// The bus of all PLCs that are reached over Modbus/TCP. An address consists of "modbus:" and the last number
+/// of the PLC's network address.
 class MODBUS_BUS : public ACC_FIELDBUS {
  public:
   ~MODBUS_BUS() override { DisconnectModbus(); }
@@ -20,6 +20,8 @@ class MODBUS_BUS : public ACC_FIELDBUS {
   void Free() override;
 
  private:
+  /// Connects all PLCs one after the other, and then begins to take their answers. Returns false when a PLC
+  /// can't be connected or initialised.
   [[nodiscard]] bool ConnectModbus();
   void DisconnectModbus();
 

@@ -13,39 +13,47 @@
 
 namespace {
 
-constexpr int lostWhileReading = 91;  ///< second sub-code of accModbusLost
+/// The second sub-code of accModbusLost.
+constexpr int lostWhileReading = 91;
 
+/// The socket's receive time-out until the driver has told its poll periods.
 constexpr int firstTimeoutMs = 5000;
-/// A request may stay unanswered for as many of the socket's time-outs.
+/// A request may stay unanswered for this many receive time-outs of the socket. After that the PLC counts as
+/// lost.
 constexpr int timeoutsPerAnswer = 3;
-/// How long an unanswered request holds back the next one: not for ever, or a PLC that drops a request would
-/// get no output any more. Each answer shows that the PLC gets on, and begins this time anew.
+/// How long an unanswered request holds back the next one, in ticks. Without this limit a PLC that drops a
+/// request would get no output any more. Each answer begins this time anew, because it shows that the PLC is
+/// still at work.
 constexpr std::int64_t longestHold = 1000 * plat::ticks_per_ms;
-/// The PLC knows by the first output that the program lives: it comes this often, and with this bit.
-constexpr int forcePeriodMs = 1000;
+/// The first output tells the PLC that the program lives: it is sent at least this often, and this bit of it
+/// is always set.
+constexpr int alivePeriodMs = 1000;
 constexpr ACC_FIELD aliveBit = ACC_FIELD::Bit(7);
 
-// The objects that ConfigurePDOs writes and reads, each the first of eight.
+// ConfigurePDOs writes the settings of the process data as CANopen objects. Each of these is the first of
+// eight, one for each process-data object.
 constexpr int outputMapping = 0x1600, inputCommunication = 0x1800, inputMapping = 0x1A00;
-constexpr int eventTimeEntry = 5;
+constexpr int eventTimeEntry = 5;  // the sub-index in `inputCommunication`
 
 constexpr int registersPerPdo = 4, bytesPerPdo = 2 * registersPerPdo;
 
-/// The place of `index`, from 0, among the eight objects that begin with `first`; none for any other object.
+/// Returns which of the eight objects that begin with `first` has this index, counted from 0. Returns nothing
+/// when the index is that of another object.
 [[nodiscard]] std::optional<int> PdoOf(int index, int first) {
   return index >= first && index < first + ACC_DEV::maxPdos ? std::optional(index - first) : std::nullopt;
 }
 
-/// The lowest byte first, as objects are written.
+/// Returns the number that these bytes hold, the lowest byte first. Settings are written in this way.
 [[nodiscard]] std::uint64_t NumberOf(std::span<const std::uint8_t> bytes) {
   std::uint64_t number = 0;
   for (int i = 0; const std::uint8_t byte : bytes) number = ACC_FIELD::Byte(i++).With(number, byte);
   return number;
 }
 
-/// A frame for the PLC. Its numbers have the high byte first.
+/// Builds the frame of a request to the PLC. The frame's numbers have their highest byte first.
 class Request {
  public:
+  /// Begins the frame with the two entries of an object's mapping (see ACC_DEV_MODBUS).
   Request(std::uint32_t addressee, std::uint32_t registers) {
     Add(addressee >> 16, 2);  // transaction
     Add(0, 4);                // protocol and length
@@ -53,18 +61,22 @@ class Request {
     Add(registers, 4);
   }
 
+  /// Adds the lowest `length` bytes of `number`.
   void Add(std::uint64_t number, int length) {
     for (int i = length - 1; i >= 0; --i) bytes_[size_++] = static_cast<std::uint8_t>(number >> 8 * i);
   }
+  /// Returns the whole frame, with its length filled in. The frame is a part of this object.
   [[nodiscard]] std::span<const std::uint8_t> Frame() {
     bytes_[head - 1] = static_cast<std::uint8_t>(size_ - head);
     return std::span(bytes_).first(size_);
   }
 
  private:
-  static constexpr std::size_t head = 6;  ///< ends with the length of the rest
+  /// The frame begins with so many bytes that its length does not count. The length itself is the last of
+  /// them.
+  static constexpr std::size_t head = 6;
 
-  std::array<std::uint8_t, 21> bytes_{};
+  std::array<std::uint8_t, 21> bytes_{};  ///< the length of a write, which is the longest request
   std::size_t size_ = 0;
 };
 
@@ -77,7 +89,8 @@ bool SetError(int code, int sub1, int sub2) {
 ACC_DEV_MODBUS::ACC_DEV_MODBUS(int unit) {
   busType = busModbus;
   node = unit;
-  // The driver's texts go by the first sub-code, and these two errors name their PLC in the second.
+  // The driver registers texts for these errors with the PLC's number as their first sub-code. But both
+  // errors are raised with the number as their second sub-code, so they need texts of their own.
   ERR_Register(accModbusNotConnected, "<Not connected with modbus PLC>", errorNeedsRestart);
   ERR_Register(accModbusSdoReadFailed, "<sDO read failure on PLC modbus>", errorNeedsRestart);
 }
@@ -106,7 +119,8 @@ bool ACC_DEV_MODBUS::Connect() {
   socketChannel_ = link->SocketChannel();
   TWFlogger::Printf(logChannel, "ModBusPLC: Log fatto con devs[n]->debug.log_module");
   TWFlogger::Printf(socketChannel_, "ModBusPLC: Log fatto con modbus_list[modbus_count]->log_module");
-  turns_ = {};
+  // Nothing of the former connection counts for the new one.
+  sending_ = {};
   ForEachObject([](Object& object) { object.exchange.Reset(); });
   answerLimitMs_ = timeoutsPerAnswer * firstTimeoutMs;
   unreported_ = Trouble();
@@ -114,15 +128,18 @@ bool ACC_DEV_MODBUS::Connect() {
   if (Initialize() != initReady) return false;
 
   stage_ = Stage::exchanging;
+  // No poll is due yet, because the timers of the polls only start here. So the PLC gets its first output at
+  // once. The other outputs follow in the cycle.
   TransmitPDOs();
   return true;
 }
 
 void ACC_DEV_MODBUS::Listen() {
+  // Since Connect nobody has taken the PLC's answers, so the waits for them begin only now.
   refusedReads_ = 0;
-  lastExchange_ = plat::ticks();
+  lastExchangeAt_ = plat::ticks();
   ForEachObject([](Object& object) {
-    object.exchange.Renew();
+    object.exchange.RestartWait();
     object.refusals = object.losses = 0;
   });
   thread_ = plat::Thread("modbus", plat::Priority::time_critical, [this] { ReceiveThread(); });
@@ -132,30 +149,34 @@ bool ACC_DEV_MODBUS::Shutdown() {
   if (stage_ != Stage::exchanging && stage_ != Stage::lost) return true;
   stage_ = Stage::leaving;
   shutdownAt_ = plat::ticks();
+  // All outputs that are due are sent at once, because no cycle follows that could send the next one.
   while (WriteNextOutput() == Sent::whole) {
   }
   return true;
 }
 
-bool ACC_DEV_MODBUS::IsToldItsOutputs() {
-  // Without its thread nobody takes the answers.
+bool ACC_DEV_MODBUS::HasAnsweredOutputs() {
+  // After a connect that has failed there is no receive thread, so nobody takes the answers.
   if (!thread_.joinable() || !socket_->IsConnected() || socket_->HasPeerClosed()) return true;
   return std::ranges::none_of(outputs_, [](const Object& output) { return output.exchange.IsUnderWay(); });
 }
 
 void ACC_DEV_MODBUS::Disconnect() {
-  constexpr std::int64_t longestWait = plat::ticks_per_second;
+  constexpr std::int64_t longestWait = plat::ticks_per_second;  // from Shutdown on
   constexpr int lookEveryMs = 5;
   ReleaseNode();
-  while (!IsToldItsOutputs() && plat::ticks() - shutdownAt_ < longestWait) plat::sleep_ms(lookEveryMs);
-  if (stage_.exchange(Stage::apart) == Stage::apart) return;
+  while (!HasAnsweredOutputs() && plat::ticks() - shutdownAt_ < longestWait) plat::sleep_ms(lookEveryMs);
+  if (stage_.exchange(Stage::disconnected) == Stage::disconnected) return;
   if (MODBUS_LINK* const link = Link(); link != nullptr && socket_->IsConnected()) link->Disconnect();
+  // The closed socket also ends the receive thread.
   socket_->Close();
   if (thread_.joinable()) thread_.join();
 }
 
 // Objects
 
+/// Keeps what the driver sets up through ConfigurePDOs: the entries of the mapping, and the poll periods.
+/// Nothing of it is sent to the PLC. All other settings are accepted and ignored.
 bool ACC_DEV_MODBUS::SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) {
   const auto value = static_cast<std::uint32_t>(NumberOf(data));
   if (subIndex == 1 || subIndex == 2) {
@@ -164,13 +185,14 @@ bool ACC_DEV_MODBUS::SendSDO(int index, int subIndex, std::span<const std::uint8
   }
   if (const auto pdo = PdoOf(index, inputCommunication); pdo && subIndex == eventTimeEntry) {
     inputs_[*pdo].periodMs = value;
-    if (stage_ != Stage::apart) SetReceiveTimeout();
+    // Without a connection there is no time-out to change.
+    if (stage_ != Stage::disconnected) SetReceiveTimeout();
   }
   return true;
 }
 
 void ACC_DEV_MODBUS::SetReceiveTimeout() {
-  std::int64_t longest = 1;  // a time-out of 0 would be none
+  std::int64_t longest = 1;  // in ms. A time-out of 0 would mean to wait without limit.
   for (const Input& input : inputs_) longest = std::max<std::int64_t>(longest, input.periodMs);
   const std::int64_t timeout = std::min<std::int64_t>(2 * longest, std::numeric_limits<int>::max());
   socket_->SetReceiveTimeout(static_cast<int>(timeout));
@@ -180,16 +202,19 @@ void ACC_DEV_MODBUS::SetReceiveTimeout() {
 int ACC_DEV_MODBUS::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) {
   std::ranges::fill(buffer, 0);
   if (PdoOf(index, inputCommunication) && subIndex == 0 && !buffer.empty()) {
-    buffer[0] = eventTimeEntry;  // its last entry
+    // ConfigurePDOs asks for the number of the last entry, to learn whether it can write the event time.
+    buffer[0] = eventTimeEntry;
     return 1;
   }
+  // A device that is not online has no registers to read. That is no failure.
   if (!online) return 1;
   if (!connected) {
     if (IsOnBus()) SetError(accModbusNotConnected, 0, node);
     return 0;
   }
 
-  // Once the exchange has begun, the next answer on the socket is that of some other request.
+  // Registers can be read only while the driver initialises the device. Later the next answer on the socket
+  // may be that to another request.
   const int size = static_cast<int>(buffer.size());
   MODBUS_LINK* const link = stage_ == Stage::initializing ? Link() : nullptr;
   const int length = link != nullptr ? link->SendCmd(index, buffer) : 0;
@@ -203,62 +228,73 @@ int ACC_DEV_MODBUS::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buf
 // Requests
 
 bool ACC_DEV_MODBUS::TransmitPDOs() {
+  // A trouble of the receive thread is reported here if another error was pending when it came.
   if (unreported_.load().code != 0) Report(unreported_.exchange({}));
-  if (txCount > 0) turns_.isForced |= turns_.forceTimer.Tick(forcePeriodMs);
+  if (txCount > 0) sending_.isFirstOutputDue |= sending_.aliveTimer.Tick(alivePeriodMs);
   if (!socket_->IsConnected()) {
     ReportClosed();
     return false;
   }
   if (stage_ == Stage::lost) {
-    if (!turns_.isForced) return true;
-    for (Object& output : outputs_) output.exchange.Reset();  // nobody takes its answers any more
+    // A lost PLC may still obey. Once a second it gets the outputs that are due, up to and with the first
+    // output.
+    if (!sending_.isFirstOutputDue) return true;
+    // Nobody takes the answers of a lost PLC any more. So what is known of the earlier requests is forgotten.
+    for (Object& output : outputs_) output.exchange.Reset();
     const Sent sent = WriteNextOutput();
-    if (sent == Sent::failed) turns_.isForced = false;  // once a second is enough
+    if (sent == Sent::failed) sending_.isFirstOutputDue = false;  // the next attempt comes in a second
     return sent != Sent::failed;
   }
-  const bool isUnanswered = turns_.lastAsked != nullptr && turns_.lastAsked->exchange.IsUnderWay();
-  if (isUnanswered && plat::ticks() - lastExchange_ < longestHold) return true;
+  // The next request waits for the answer to the last one, but no longer than `longestHold`.
+  const bool isUnanswered = sending_.lastAsked != nullptr && sending_.lastAsked->exchange.IsUnderWay();
+  if (isUnanswered && plat::ticks() - lastExchangeAt_ < longestHold) return true;
 
-  // While an output is unanswered, one more may leave before the polls have their turn: another output, or
-  // its next value.
-  const bool isPollsTurn = turns_.outputsInARow > (isUnanswered ? 1 : 0);
+  // After each output the polls have their turn. But after an output that has got no answer, one more output
+  // may be sent before that: another one, or the next value of the same one.
+  const bool isPollsTurn = sending_.outputsInARow > (isUnanswered ? 1 : 0);
   Sent sent = isPollsTurn ? PollNextInput() : WriteNextOutput();
-  if (sent == Sent::later) sent = isPollsTurn ? WriteNextOutput() : PollNextInput();
+  // When nothing of the one kind is due, the other kind may send.
+  if (sent == Sent::nothing) sent = isPollsTurn ? WriteNextOutput() : PollNextInput();
   return sent != Sent::failed;
 }
 
 void ACC_DEV_MODBUS::ReportClosed() {
-  if (turns_.toldClosed || !SetError(accModbusConnectFailed, node, socket_->LastError())) return;
-  turns_.toldClosed = true;
+  if (sending_.toldClosed || !SetError(accModbusConnectFailed, node, socket_->LastError())) return;
+  sending_.toldClosed = true;
+  // The second line tells what would have been sent next: a poll or an output.
   TWFlogger::Printf(logChannel,
                     "ACC_ERR_MODBUS_CONNECT_FAILED in the select() function to wait the writably");
   TWFlogger::Printf(logChannel, "ACC_ERR_MODBUS_CONNECT_FAILED in SendPdos %s",
-                    rxCount > 0 && !turns_.isForced ? "al polling" : "al mio invio");
+                    rxCount > 0 && !sending_.isFirstOutputDue ? "al polling" : "al mio invio");
 }
 
 ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::PollNextInput() {
-  turns_.outputsInARow = 0;
+  sending_.outputsInARow = 0;
+  // The search goes round through the inputs, so that each of them has its turn.
   for (int examined = 0; examined < rxCount; ++examined) {
-    const int index = std::exchange(turns_.nextInput, (turns_.nextInput + 1) % rxCount);
+    const int index = std::exchange(sending_.nextInput, (sending_.nextInput + 1) % rxCount);
     Input& input = inputs_[index];
     if (input.exchange.IsUnderWay() || input.exchange.IsResting()) continue;
-    if (!turns_.pollTimers[index].Tick(input.periodMs)) continue;
+    if (!sending_.pollTimers[index].Tick(input.periodMs)) continue;
     if (logTx) TWFlogger::Printf(logChannel, "Mando un polling x PDO= %d", index);
-    return Ask(input, Request(input.header[0], input.header[1]).Frame());
+    return SendRequest(input, Request(input.header[0], input.header[1]).Frame());
   }
-  return Sent::later;
+  return Sent::nothing;
 }
 
 ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
   txPdos[0].data->Set(aliveBit, 1);
-  if (turns_.isForced) txPdos[0].due = true;
+  if (sending_.isFirstOutputDue) txPdos[0].due = true;
+  // The search goes round through the outputs, so that an output that changes all the time does not keep the
+  // others waiting.
   for (int examined = 0; examined < txCount; ++examined) {
-    const int index = std::exchange(turns_.nextOutput, (turns_.nextOutput + 1) % txCount);
+    const int index = std::exchange(sending_.nextOutput, (sending_.nextOutput + 1) % txCount);
     ACC_TXPDO& pdo = txPdos[index];
     Object& output = outputs_[index];
     if (output.exchange.IsResting()) continue;
+    // An output that was refused or got lost has to be sent again.
     pdo.due |= output.exchange.WasRefused();
-    const std::uint64_t before = pdo.lastSent;
+    const std::uint64_t before = pdo.lastSent;  // what the PLC still has if the request can't be sent
     const auto value = TakeOutput(index);
     if (!value) continue;
     if (*value != 0) output.isUsed = true;
@@ -266,60 +302,66 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
     Request request(output.header[0], output.header[1]);
     request.Add(bytesPerPdo, 1);
     for (int i = 0; i < registersPerPdo; ++i) request.Add(ACC_FIELD::Word(i).Of(*value), 2);
-    const Sent sent = Ask(output, request.Frame());
-    turns_.outputsInARow = sent == Sent::whole ? turns_.outputsInARow + 1 : 0;
+    const Sent sent = SendRequest(output, request.Frame());
+    sending_.outputsInARow = sent == Sent::whole ? sending_.outputsInARow + 1 : 0;
+    // TakeOutput has counted the value as sent. A value that was not sent stays due.
     if (sent != Sent::whole) {
       pdo.lastSent = before;
       pdo.due = true;
     } else if (index == 0) {
-      turns_.isForced = false;
-      turns_.forceTimer.Start();
+      sending_.isFirstOutputDue = false;
+      sending_.aliveTimer.Start();
     }
     return sent;
   }
-  return Sent::later;
+  return Sent::nothing;
 }
 
-ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::Ask(Object& object, std::span<const std::uint8_t> frame) {
-  object.exchange.Ask(++turns_.requests);
-  const Sent sent = Send(frame);
+ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::SendRequest(Object& object, std::span<const std::uint8_t> frame) {
+  // The request is noted before it is sent, because its answer may arrive at once.
+  object.exchange.NoteRequest(++sending_.requests);
+  const Sent sent = SendFrame(frame);
   if (sent == Sent::whole) {
-    turns_.lastAsked = &object;
-    lastExchange_ = plat::ticks();
+    sending_.lastAsked = &object;
+    lastExchangeAt_ = plat::ticks();
   } else {
-    object.exchange.TakeBack();
+    object.exchange.TakeRequestBack();
   }
   return sent;
 }
 
-ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::Send(std::span<const std::uint8_t> frame) {
-  const int length = socket_->SendNow({reinterpret_cast<const char*>(frame.data()), frame.size()});
-  if (std::cmp_equal(length, frame.size())) {
-    turns_.toldFull = turns_.toldSendError = false;
+ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::SendFrame(std::span<const std::uint8_t> frame) {
+  const int sentBytes = socket_->SendNow({reinterpret_cast<const char*>(frame.data()), frame.size()});
+  if (std::cmp_equal(sentBytes, frame.size())) {
+    sending_.toldFull = sending_.toldSendError = false;
     return Sent::whole;
   }
-  if (length == 0) {
-    if (!std::exchange(turns_.toldFull, true)) {
+  if (sentBytes == 0) {
+    if (!std::exchange(sending_.toldFull, true)) {
       TWFlogger::Printf(logChannel, "ATTENTION: select() returns 0. It means the socket is not writable");
     }
-    return Sent::later;
+    return Sent::nothing;
   }
-  if (!turns_.toldSendError && stage_ == Stage::exchanging)
-    turns_.toldSendError = SetError(accModbusPdoWriteFailed, node, socket_->LastError());
-  // The PLC would take the beginning of the next frame for the rest of this one.
-  if (length > 0) socket_->Close();
+  // Only a failure in the regular exchange is an error, and only the first one in a row.
+  if (!sending_.toldSendError && stage_ == Stage::exchanging)
+    sending_.toldSendError = SetError(accModbusPdoWriteFailed, node, socket_->LastError());
+  // The PLC has got only a part of the frame, and would take the beginning of the next frame for the rest. So
+  // the connection is closed.
+  if (sentBytes > 0) socket_->Close();
   return Sent::failed;
 }
 
 // Answers
 
 void ACC_DEV_MODBUS::ReceiveThread() {
+  // After more failed reads in a row than this the PLC counts as lost.
   constexpr int mostRetries = 5;
   constexpr Trouble loss{accModbusLost, lostWhileReading};
   MODBUS_READER reader(*socket_, socketChannel_);
-  for (int retries = 0; !HasWaitedInVain();) {
+  for (int retries = 0; !HasStoppedAnswering();) {
     const MODBUS_READER::Result result = reader.Read(retries);
     if (result == MODBUS_READER::Result::ended) break;
+    // A header that breaks off is reported at once, although the thread goes on reading.
     if (result == MODBUS_READER::Result::torn) Report(loss);
     if (result == MODBUS_READER::Result::answer && TakeAnswer(reader.Answer())) {
       retries = 0;
@@ -329,11 +371,13 @@ void ACC_DEV_MODBUS::ReceiveThread() {
       break;
     }
   }
+  // While the device is being disconnected, the end of the thread is no loss.
   if (Stage stage = Stage::exchanging; stage_.compare_exchange_strong(stage, Stage::lost)) Report(loss);
   TWFlogger::Printf(socketChannel_, "Callback Thread ended.");
 }
 
-bool ACC_DEV_MODBUS::HasWaitedInVain() {
+bool ACC_DEV_MODBUS::HasStoppedAnswering() {
+  // After so many lost requests in a row for one object the PLC counts as lost.
   constexpr int mostLosses = 6;
   bool isOverdue = false, isAlwaysLost = false;
   const std::int64_t limitMs = answerLimitMs_;
@@ -350,19 +394,23 @@ bool ACC_DEV_MODBUS::HasWaitedInVain() {
 }
 
 void ACC_DEV_MODBUS::Report(Trouble trouble) {
-  // Nothing else tells that the inputs stand still, so the cycle raises the error again until it is taken.
+  // Apart from this error nothing tells that the inputs stand still. So the cycle raises the error again
+  // until it is taken.
   if (!SetError(trouble.code, node, trouble.detail)) unreported_ = trouble;
 }
 
 bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
   const bool isRead = answer.function == modbusRead || answer.function == modbusReadRefused;
   const bool isRefusal = answer.function == modbusReadRefused || answer.function == modbusWriteRefused;
-  lastExchange_ = plat::ticks();
+  lastExchangeAt_ = plat::ticks();
+  // The counter of refusals to which the answer belongs. The inputs that are not in use share one, and such
+  // outputs have none. For an object in use its own counter takes the place of this one below.
   int* refusals = isRead ? &refusedReads_ : nullptr;
   if (answer.pdo >= 1 && answer.pdo <= maxPdos) {
     Object& object = isRead ? inputs_[answer.pdo - 1] : outputs_[answer.pdo - 1];
     object.losses = 0;
-    if (const auto answered = object.exchange.Answer(isRefusal)) CountLosses(*answered);
+    // Whatever was sent before the answered request and is still unanswered is lost.
+    if (const auto answered = object.exchange.NoteAnswer(isRefusal)) CountLosses(*answered);
     if (isRead && !isRefusal) object.isUsed = true;
     if (object.isUsed) refusals = &object.refusals;
   }
@@ -370,34 +418,38 @@ bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
     TakeRefusal(answer, refusals);
     return true;
   }
+  // The PLC has done what it was asked, so a row of refusals ends here.
   if (refusals != nullptr) *refusals = 0;
   if (isRead) {
     refusedReads_ = 0;
     return TakeRegisters(answer);
   }
+  // The answer to a write holds no values.
   rxMessages.fetch_add(1);
   return true;
 }
 
 void ACC_DEV_MODBUS::CountLosses(MODBUS_EXCHANGE::Number answered) {
   ForEachObject([&](Object& object) {
-    if (object.exchange.LoseThoseBefore(answered)) ++object.losses;
+    if (object.exchange.LoseRequestsBefore(answered)) ++object.losses;
   });
 }
 
-/// `inARow` counts the refusals in a row; null when this one does not count.
 void ACC_DEV_MODBUS::TakeRefusal(const MODBUS_ANSWER& answer, int* inARow) {
+  // So many refusals in a row are an error.
   constexpr int mostRefusals = 6;
-  if (inARow != nullptr && *inARow == mostRefusals) return;  // it has been told
+  if (inARow != nullptr && *inARow == mostRefusals) return;  // this row has already been an error
 
-  const std::uint8_t exception = answer.data[0];
+  const std::uint8_t exception = answer.data[0];  // the code that tells why the PLC refuses
   TWFlogger::Printf(socketChannel_, "11- Callback: Alarm on MODBUS");
   emergency.set({.code = answer.function, .errorRegister = exception});
   TWFlogger::Printf(socketChannel_, "MODBUS EMCY: value=0x%04X AlarmCode=0x%04X", answer.function, exception);
   if (inARow == nullptr) return;
-  bool isTold = refusedReads_ == mostRefusals;
-  ForEachObject([&](const Object& object) { isTold |= object.refusals == mostRefusals; });
-  if (++*inARow == mostRefusals && !isTold) Report({accModbusUnknown, exception});
+  // When another counter has got so far before, the operator has already been told that the PLC refuses
+  // requests.
+  bool isReported = refusedReads_ == mostRefusals;
+  ForEachObject([&](const Object& object) { isReported |= object.refusals == mostRefusals; });
+  if (++*inARow == mostRefusals && !isReported) Report({accModbusUnknown, exception});
 }
 
 bool ACC_DEV_MODBUS::TakeRegisters(const MODBUS_ANSWER& answer) {
@@ -409,12 +461,15 @@ bool ACC_DEV_MODBUS::TakeRegisters(const MODBUS_ANSWER& answer) {
     return false;
   }
 
+  // The PLC sends the high byte of each register first, and an image has the low byte first. Bytes beyond the
+  // byte count belong to no register, so they are taken as they are.
   std::array<std::uint8_t, bytesPerPdo> bytes{};
   std::copy_n(registers.begin(), std::min(registers.size(), bytes.size()), bytes.begin());
   for (std::size_t i = 0; i + 1 < std::min(byteCount, bytes.size()); i += 2)
     std::swap(bytes[i], bytes[i + 1]);
   const std::uint64_t value = NumberOf(bytes);
   ACC_RXPDO& pdo = rxPdos[answer.pdo - 1];
+  // Without the flag the value is dropped, so each input needs it.
   if ((pdo.flags & ACC_RXPDO::latestValue) != 0) pdo.latest = value;
   NoteArrival(answer.pdo, value);
   return true;

@@ -14,127 +14,174 @@
 #include "platform/threads/shared.h"
 #include "platform/threads/thread.h"
 
-/// A PLC behind Modbus/TCP that takes part in the cycle like a node: each process-data object is a block of
-/// four registers. The cycle writes the outputs and polls the inputs, without waiting; a thread of the device
-/// takes the answers. Its driver is a MODBUS_LINK.
+/// A PLC that is reached over Modbus/TCP and takes part in the automation cycle like a CANopen node. Each of
+/// its process-data objects is a block of four registers in the PLC. The cycle writes the outputs and polls
+/// the inputs, without waiting for the PLC. A thread of the device takes the answers. The driver of such a
+/// device has to be a MODBUS_LINK, which owns the connection.
 ///
-/// One request is under way at a time: a PLC can take most of a second for each, and what stood in line there
-/// would come as much later. Outputs go first, but after each of them a poll that is due has its turn. A
-/// request that stays unanswered holds the next one back for a second, and so does each that follows it.
+/// One request is under way at a time. A PLC can take most of a second for each request, so an output that
+/// stood in line behind others at the PLC would come seconds late. Outputs go before polls, but after each
+/// output a poll that is due has its turn. A request that stays unanswered holds the next one back for a
+/// second.
 ///
-/// An output that the PLC refuses stays due. When the PLC goes on refusing it, that is an error, unless
-/// nothing was ever set there. So it is with an input, unless that has never answered, and when the PLC
-/// refuses all inputs.
+/// An output that the PLC refuses is sent again. When the PLC refuses the same object six times in a row,
+/// that is an error. Outputs in which nothing was ever set and inputs that have never answered are
+/// exceptions, because the PLC may lack their modules. But when no input answers at all, six refused polls in
+/// a row are an error too.
 ///
-/// A request without an answer is made anew once the PLC has answered a later request of another object. A
-/// PLC that answers no request any more, or none of one object, is lost. It may still obey, so it goes on
-/// being told its outputs, once a second.
+/// A request that gets no answer is repeated once the PLC has answered a later request for another object.
+/// The PLC counts as lost when the connection ends, when its answers make no sense, or when it stops
+/// answering, altogether or for one object. A lost PLC may still obey, so it goes on getting its outputs,
+/// once a second, as long as the connection is open.
 ///
-/// The driver describes the requests through ConfigurePDOs. The event time of an input is its poll period,
-/// and each object is mapped to two entries:
+/// The driver describes the requests through ConfigurePDOs. The event time of an input is its poll period in
+/// ms. The mapping of each object has two entries, as in this example:
 ///
-///     0xE100'FF'03   transaction, unit, function
-///     0x0000'0004    first register, number of registers
+///     0xE100'FF03   transaction (0xE100), unit (0xFF), function (3)
+///     0x0000'0004   first register (0), number of registers (4)
 ///
-/// The transaction begins with E or F and the object's number.
+/// The first digit of the transaction is E or F, and the second digit is the object's number. The PLC repeats
+/// the transaction in its answer, which so finds its object.
 ///
-/// Inputs must have the flag `latestValue`. Objects are registers, and can be read in InitDevice only.
+/// Every input must have the flag `latestValue`, otherwise its values are dropped. ReadSDO reads registers of
+/// the PLC, from the register `index` on. It can do so only while the driver initialises the device.
 class ACC_DEV_MODBUS : public ACC_DEV {
  public:
   explicit ACC_DEV_MODBUS(int unit);
 
   bool TransmitPDOs() override;
-  /// Sends the outputs that are due, whatever is under way: the PLC would obey the former ones for some
-  /// seconds more.
+  /// Sends the outputs that are due, even while another request is unanswered. Without them the PLC would
+  /// obey its former outputs for some seconds more.
   bool Shutdown() override;
   bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) override;
   int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override;
+  /// Sends the next request that is due, for whichever object.
   bool RequestPDO(int /*number*/) override { return connected && TransmitPDOs(); }
   [[nodiscard]] bool HasCobIds() const override { return false; }
 
-  // For the bus, which disconnects the device before it lets go of it.
-  /// Connects the PLC, initialises the driver and sends the first outputs.
+  // These functions are for the bus (MODBUS_BUS), which calls Disconnect before it gives the device up.
+  /// Connects to the PLC, has the driver initialise the device, and sends the first output. Returns false
+  /// when the connection or the initialisation has failed.
   [[nodiscard]] bool Connect();
-  /// From now on the PLC's answers are taken, and their absence counts as its loss.
+  /// Starts the thread that takes the PLC's answers. From now on a PLC that does not answer can count as
+  /// lost.
   void Listen();
-  /// Closes the connection once the PLC has answered its last outputs, or a second after Shutdown.
+  /// Closes the connection once the PLC has answered its last outputs, but at the latest a second after
+  /// Shutdown.
   void Disconnect();
 
  private:
-  /// The two entries of an object's mapping.
+  /// The two entries of an object's mapping. Each request for the object begins with them.
   using Header = std::array<plat::Shared<std::uint32_t>, 2>;
+  /// A process-data object, as this device exchanges it with the PLC.
   struct Object {
     Header header;
     MODBUS_EXCHANGE exchange;
-    /// Something was set in the output, or the input has answered. The PLC may lack the modules of all other
-    /// objects, and refuse them for good.
+    /// True once something was set in the output, or the input has answered. The PLC may lack the modules of
+    /// all other objects, and so refuse these objects for good.
     plat::Shared<bool> isUsed = false;
-    // In a row. Receive thread.
+    /// How many requests in a row the PLC has refused, and how many it has left unanswered. Receive thread.
     int refusals = 0, losses = 0;
   };
   struct Input : Object {
-    plat::Shared<std::uint32_t> periodMs = 100;
+    plat::Shared<std::uint32_t> periodMs = 100;  ///< between two polls
   };
+  /// An error of this PLC. `detail` becomes the second sub-code.
   struct Trouble {
     std::int32_t code = 0, detail = 0;
   };
-  /// What the cycle keeps of one connection.
-  struct Turns {
+  /// What the sender of the requests remembers. Each connection begins with a new object.
+  struct Sending {
     std::array<IntervalTimer, maxPdos> pollTimers;
-    IntervalTimer forceTimer;
-    bool isForced = false;  ///< the first output is due, changed or not
-    int outputsInARow = 1;  ///< since the polls had their turn
+    /// Measures the time since the first output was last sent. The PLC must get this output every second,
+    /// because it tells the PLC that the program lives.
+    IntervalTimer aliveTimer;
+    /// True when that second is over, so that the first output is sent even if it has not changed.
+    bool isFirstOutputDue = false;
+    /// How many outputs were sent since the last turn of the polls. With the 1 at the beginning the polls
+    /// have the first turn, in which their timers start.
+    int outputsInARow = 1;
+    /// The objects at which the search for the next due output and the next due poll begins.
     int nextOutput = 0, nextInput = 0;
-    const Object* lastAsked = nullptr;
-    MODBUS_EXCHANGE::Number requests = 0;
-    // What has been told, and is not told again while it lasts.
+    const Object* lastAsked = nullptr;     ///< the object of the last request; null before the first
+    MODBUS_EXCHANGE::Number requests = 0;  ///< the number of the last request
+    // True once the trouble has been reported or logged that the connection is closed, that it takes no more
+    // data, or that a request could not be sent. The trouble is then not told again while it lasts.
     bool toldClosed = false, toldFull = false, toldSendError = false;
   };
-  enum class Sent { whole, later, failed };
+  /// What has become of a request: it was sent, nothing was sent, or the connection has failed. `nothing`
+  /// means that nothing was due, or that the connection takes no data just now.
+  enum class Sent { whole, nothing, failed };
 
-  /// Null when the driver is gone.
+  /// Returns the driver as the owner of the connection; null when the driver is gone.
   [[nodiscard]] MODBUS_LINK* Link() const;
+  /// Makes the socket's receive time-out, and with it `answerLimitMs_`, fit the longest poll period.
   void SetReceiveTimeout();
+  /// Calls `visit` for each input and then for each output, whether the driver uses them or not.
   void ForEachObject(auto&& visit);
 
-  // Cycle thread.
-  // `later` when no input or output is due.
+  // Cycle thread, or another thread while no cycle runs.
+  /// These two send the next poll and the next output that is due.
   [[nodiscard]] Sent PollNextInput();
   [[nodiscard]] Sent WriteNextOutput();
-  [[nodiscard]] Sent Ask(Object& object, std::span<const std::uint8_t> frame);
-  [[nodiscard]] Sent Send(std::span<const std::uint8_t> frame);
+  /// Sends a request for this object, and notes that it is under way.
+  [[nodiscard]] Sent SendRequest(Object& object, std::span<const std::uint8_t> frame);
+  [[nodiscard]] Sent SendFrame(std::span<const std::uint8_t> frame);
+  /// Reports, once for each connection, that the connection is closed.
   void ReportClosed();
 
-  /// For the thread that disconnects the buses.
-  [[nodiscard]] bool IsToldItsOutputs();
+  /// Returns true when the PLC has answered all outputs, or when their answers can't arrive any more. For the
+  /// thread that disconnects the buses.
+  [[nodiscard]] bool HasAnsweredOutputs();
 
   // Receive thread.
+  /// Takes the PLC's answers until the connection ends or the PLC counts as lost.
   void ReceiveThread();
-  [[nodiscard]] bool HasWaitedInVain();
-  /// False for an answer that makes no sense.
+  /// Returns true when a request has waited too long for its answer, or when too many requests for one object
+  /// were lost. The PLC then counts as lost.
+  [[nodiscard]] bool HasStoppedAnswering();
+  /// Deals with an answer: takes the values of an input, or counts a refusal. Returns false for an answer
+  /// that makes no sense.
   [[nodiscard]] bool TakeAnswer(const MODBUS_ANSWER& answer);
-  /// Counts the requests that were made before the answered one, and are lost.
+  /// Marks the requests as lost that were sent before the request `answered` and are still unanswered. The
+  /// PLC answers one request after the other, so their answers will not come any more.
   void CountLosses(MODBUS_EXCHANGE::Number answered);
+  /// Takes the registers that a PLC has sent for an input. Returns false when the answer fits no input.
   [[nodiscard]] bool TakeRegisters(const MODBUS_ANSWER& answer);
+  /// Logs a refusal, and reports an error when the PLC goes on refusing. `inARow` is the counter of refusals
+  /// to which this one belongs; null when it does not count.
   void TakeRefusal(const MODBUS_ANSWER& answer, int* inARow);
 
+  /// Makes the trouble the pending bus error, or keeps it in `unreported_` while another error is pending.
   /// Either thread.
   void Report(Trouble trouble);
 
   std::array<Input, maxPdos> inputs_;
   std::array<Object, maxPdos> outputs_;
 
-  /// Null until the first connect, and always the same socket from then on.
+  /// The connection, which belongs to the driver. Null until the first connect, and the same socket from then
+  /// on.
   std::shared_ptr<TWFsocket> socket_;
-  plat::Shared<int> socketChannel_ = 0;
-  Turns turns_;
+  plat::Shared<int> socketChannel_ = 0;  ///< the log channel of the connection
+  Sending sending_;
   plat::Shared<std::int64_t> answerLimitMs_ = 0;  ///< how long a request may stay unanswered
-  plat::Shared<std::int64_t> lastExchange_ = 0;   ///< in ticks: a request or an answer
-  std::int64_t shutdownAt_ = 0;                   ///< in ticks
+  /// When the last request was sent or the last answer came, on plat::ticks().
+  plat::Shared<std::int64_t> lastExchangeAt_ = 0;
+  std::int64_t shutdownAt_ = 0;  ///< when Shutdown began, on plat::ticks()
 
-  enum class Stage : std::uint8_t { apart, initializing, exchanging, lost, leaving };
-  std::atomic<Stage> stage_ = Stage::apart;
-  plat::Shared<Trouble> unreported_;  ///< waits until no other error is pending
-  int refusedReads_ = 0;              ///< in a row, of all inputs that are not used. Receive thread.
+  enum class Stage : std::uint8_t {
+    disconnected,
+    initializing,  ///< the driver initialises the device, and can read registers
+    exchanging,
+    lost,    ///< the thread that takes the answers has given up
+    leaving  ///< Shutdown sends the last outputs, or has sent them
+  };
+  std::atomic<Stage> stage_ = Stage::disconnected;
+  /// A trouble that could not be reported, because another error was pending. The cycle reports it later. A
+  /// code of 0 means none.
+  plat::Shared<Trouble> unreported_;
+  /// How many polls in a row were refused, of all inputs together that are not in use. An input that answers
+  /// sets this back to 0. Receive thread.
+  int refusedReads_ = 0;
   plat::Thread thread_;
 };

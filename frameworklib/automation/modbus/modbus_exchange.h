@@ -6,45 +6,49 @@
 
 #include "platform/clock.h"
 
-/// One object's requests to a PLC, each with its answer: the cycle asks, and the receive thread hears. The
-/// device numbers the requests of all its objects, in their order.
+/// Keeps account of the requests that a PLC got for one of its objects, and of their answers. The cycle sends
+/// the requests, and the device's receive thread takes the answers. The device numbers the requests of all
+/// its objects in the order in which they are sent.
 class MODBUS_EXCHANGE {
  public:
   using Number = std::uint16_t;
 
-  // Cycle thread.
-  /// A refused object rests for a while, so that a PLC that refuses everything is not asked all the time.
+  // For the cycle, and for the thread that connects the PLC while no cycle runs.
+  /// Returns true for a short time after the PLC has refused a request. The object then gets no request, so
+  /// that a PLC that refuses everything is not asked all the time.
   [[nodiscard]] bool IsResting() const {
     constexpr int restMs = 250;
     return WasRefused() && AgeMs() < restMs;
   }
+  /// Returns true while a request waits for its answer.
   [[nodiscard]] bool IsUnderWay() const { return state_.load().unanswered != 0; }
-  /// Whether the last request was refused, or was lost.
+  /// Returns true when the last request was refused or got lost.
   [[nodiscard]] bool WasRefused() const { return state_.load().isRefused; }
-  /// To be called before the request leaves, as its answer may be here at once. The time of a request that
-  /// follows an unanswered one is counted from that one on.
-  void Ask(Number number) {
+  /// To be called before a request is sent, because its answer may arrive at once. When an earlier request is
+  /// still unanswered, the time of the wait goes on from that request.
+  void NoteRequest(Number number) {
     Change([number](State state) {
       if (state.unanswered == 0) return State(false, 1, number);
+      // The count must fit its field in State.
       if (state.unanswered < mostCounted) ++state.unanswered;
       state.isRefused = 0;
       state.last = number;
       return state;
     });
   }
-  /// Takes Ask() back, when the request could not be sent.
-  void TakeBack() { (void)Answer(false); }
-  /// Forgets all requests, as a new connection begins without any.
+  /// Takes the last NoteRequest back, because the request could not be sent.
+  void TakeRequestBack() { (void)NoteAnswer(false); }
+  /// Forgets all requests. For a new connection, and for a lost PLC, whose answers nobody takes any more.
   void Reset() { state_ = State(); }
-  /// Counts the wait from now on.
-  void Renew() {
+  /// Lets the wait for the answer begin anew. For requests that were sent before the receive thread ran.
+  void RestartWait() {
     Change([](State state) { return State(state.isRefused, state.unanswered, state.last); });
   }
 
   // Receive thread.
-  /// The number of the request that was answered; none when it may be any of several, as the first answer can
-  /// be a late one.
-  std::optional<Number> Answer(bool isRefusal) {
+  /// To be called when an answer has arrived. Returns the number of the answered request. Returns nothing
+  /// when several requests were unanswered, because the answer may be a late one to any of them.
+  std::optional<Number> NoteAnswer(bool isRefusal) {
     const State before = Change([isRefusal](State state) {
       if (state.unanswered <= 1) return state.unanswered == 0 ? state : State(isRefusal, 0, state.last);
       --state.unanswered;
@@ -53,10 +57,13 @@ class MODBUS_EXCHANGE {
     });
     return before.unanswered == 1 ? std::optional<Number>(before.last) : std::nullopt;
   }
-  /// Counts this object's requests as lost, and is true, if they came before the request `answered` of
-  /// another object: the PLC takes one request after the other. A loss is a refusal that dates from the lost
-  /// request, so the object's rest is mostly over.
-  bool LoseThoseBefore(Number answered) {
+  /// Counts this object's requests as lost if they were all sent before the request `answered`, which was for
+  /// another object. The PLC takes one request after the other, so it will not answer them any more. Returns
+  /// true when requests were lost. The object then counts as refused from the time at which they were sent,
+  /// so its rest (IsResting) is mostly over already.
+  bool LoseRequestsBefore(Number answered) {
+    // The numbers begin at 0 again after the highest one. So the sign of the difference tells which request
+    // came first.
     const auto isLost = [answered](State state) {
       return state.unanswered != 0 && static_cast<std::int16_t>(answered - state.last) > 0;
     };
@@ -68,31 +75,37 @@ class MODBUS_EXCHANGE {
       return state;
     }));
   }
-  /// Whether the first unanswered request has waited for `limitMs`.
+  /// Returns true when the object has had unanswered requests for `limitMs` without a break.
   [[nodiscard]] bool IsOverdue(std::int64_t limitMs) const { return IsUnderWay() && AgeMs() >= limitMs; }
 
  private:
-  static constexpr std::uint64_t mostCounted = 127;
+  static constexpr std::uint64_t mostCounted = 127;  ///< the highest value of State::unanswered
 
-  /// In one word, so that each thread sees all of it change together.
+  /// All that is kept of the requests. It fits into one word, so that a thread never sees one part changed
+  /// and another part not yet.
   struct State {
     State() = default;
     State(bool refused, std::uint64_t count, Number number)
         : last(number), isRefused(refused), unanswered(count) {}
 
+    /// The time from which the wait for an answer or the rest after a refusal is counted, on
+    /// plat::ticks_ms().
     std::uint64_t sinceMs : 40 = static_cast<std::uint64_t>(plat::ticks_ms());
-    std::uint64_t last : 16 = 0;
-    std::uint64_t isRefused : 1 = 0;
-    std::uint64_t unanswered : 7 = 0;
+    std::uint64_t last : 16 = 0;       ///< the number of the last request
+    std::uint64_t isRefused : 1 = 0;   ///< the last request was refused or got lost
+    std::uint64_t unanswered : 7 = 0;  ///< how many requests wait for an answer
   };
 
-  /// Returns the state before.
+  /// Replaces the state by what `to` makes of it, and returns the state before.
   State Change(auto&& to) {
     State state = state_;
+    // When the other thread has changed the state meanwhile, `state` gets the new one, and `to` is called
+    // again.
     while (!state_.compare_exchange_weak(state, to(state))) {
     }
     return state;
   }
+  /// Returns the time since `sinceMs`.
   [[nodiscard]] std::int64_t AgeMs() const {
     return plat::ticks_ms() - static_cast<std::int64_t>(state_.load().sinceMs);
   }

@@ -6,10 +6,11 @@
 
 namespace {
 
-constexpr std::uint8_t plcUnit = 255;
-constexpr int longestPacket = 1500;
+constexpr std::uint8_t plcUnit = 255;  // the unit that every answer names
+constexpr int longestPacket = 1500;    // in bytes
 
-/// The transactions of the cycle begin with E or F, and go on with the number of their object.
+/// Returns true for the first byte of an answer to the cycle. The answer repeats the request's transaction,
+/// whose first digit is E or F and whose second digit is the number of the object.
 [[nodiscard]] bool BeginsAnswer(std::uint8_t byte) {
   return byte >= 0xE0;
 }
@@ -22,7 +23,9 @@ constexpr int longestPacket = 1500;
 }  // namespace
 
 MODBUS_READER::MODBUS_READER(TWFsocket& socket, int logChannel) : socket_(socket), logChannel_(logChannel) {
-  socket_.SetReadBuffer(longestPacket);  // an answer then costs one call to the system, not four
+  // With a buffer an answer costs one call to the system. Without it each of the four reads below would cost
+  // one.
+  socket_.SetReadBuffer(longestPacket);
 }
 
 int MODBUS_READER::Receive(std::span<std::uint8_t> bytes) {
@@ -30,30 +33,35 @@ int MODBUS_READER::Receive(std::span<std::uint8_t> bytes) {
 }
 
 MODBUS_READER::Result MODBUS_READER::Read(int retries) {
-  std::array<std::uint8_t, 4> head{};  // transaction and protocol
+  std::array<std::uint8_t, 4> head{};  // the transaction and the protocol, two bytes each
+
+  // Skips all bytes with which no answer can begin.
   for (;;) {
-    const int state = Receive(std::span(head).first(1));
-    if (state < 0) return Result::ended;
-    if (state == 0) {
+    const int received = Receive(std::span(head).first(1));
+    if (received < 0) return Result::ended;
+    if (received == 0) {
       TWFlogger::Printf(
           logChannel_, "1- Callback: timeout nella lettura dei primi 4 bute (st=0). Ritentativi=%d", retries);
       return Result::nothing;
     }
     if (BeginsAnswer(head[0])) break;
     TWFlogger::Printf(logChannel_, "3- Callback: start byte non valid %d", head[0]);
-    // One foreign frame may pass. A PLC that sends nothing else never runs into a time-out.
+    // One whole frame that is no answer may pass. Without this limit a PLC that sends nothing but such bytes
+    // would keep the loop going for ever, because a time-out never comes.
     if (++skipped_ > longestFrame) return Result::ended;
   }
   answer_.arrival = plat::ticks();
   answer_.pdo = head[0] & 0x0F;
 
-  const int state = Receive(std::span(head).subspan(1));
-  if (state < 0) return Result::ended;
-  if (state == 0) {
-    TWFlogger::Printf(logChannel_,
-                      "4- Callback: error during the read of the next 3 bytes of the header. st=%d", state);
+  const int received = Receive(std::span(head).subspan(1));
+  if (received < 0) return Result::ended;
+  if (received == 0) {
+    TWFlogger::Printf(
+        logChannel_, "4- Callback: error during the read of the next 3 bytes of the header. st=%d", received);
     return Result::torn;
   }
+  // The protocol of Modbus has the number 0. With any other number the header was only taken for one, so the
+  // next call looks for an answer in the bytes that follow.
   if (head[2] != 0 || head[3] != 0) {
     TWFlogger::Printf(logChannel_, "5- Callback: invalid format %d-%d-%d-%d!", head[0], head[1], head[2],
                       head[3]);
@@ -66,8 +74,8 @@ MODBUS_READER::Result MODBUS_READER::Read(int retries) {
 
 bool MODBUS_READER::ReadBody() {
   std::array<std::uint8_t, 2> lengthBytes{};
-  if (const int state = Receive(lengthBytes); state <= 0) {
-    TWFlogger::Printf(logChannel_, "6- Callback: errore nella lettura del byte della len: st=%d", state);
+  if (const int received = Receive(lengthBytes); received <= 0) {
+    TWFlogger::Printf(logChannel_, "6- Callback: errore nella lettura del byte della len: st=%d", received);
     return false;
   }
   const std::size_t length = lengthBytes[0] << 8 | lengthBytes[1];
