@@ -16,18 +16,21 @@ namespace {
 
 constexpr std::uint32_t button = UI_BUTTON | UI_CENTER, bigButton = button | UI_FONT_BIG;
 
+/// Returns true when the ink is selected for the next cleaning. Inks count from 0.
 bool IsSelected(int colour) {
   return Parm("Color%dManualCleaning", colour).IsOn();
 }
 
+/// Adds a row of buttons, one for each ink, by which the operator selects inks.
 void AddColours(PageBuilder& page, const ControlRun& ids, double y) {
-  constexpr double size = 0.75;
+  constexpr double size = 0.75;  // of a button, in cells
   for (int colour = 0; colour < InkChannelCount; ++colour) {
     page.Add(ids[colour], std::to_string(colour + 1), UI_BUTTON | UI_ICON_RIGHT | lampGreen,
              {1.5 + size * colour, y, size, size});
   }
 }
 
+/// Adds the buttons of the units that have to do with cleaning, as far as the machine has them.
 void AddUnits(PageBuilder& page) {
   if (ModelIs(models::withWasher)) {
     page.Add(ID_WASHER, "<Washer>", button | lampGreen, {1.5, 5, 1.25, 1});
@@ -39,6 +42,7 @@ void AddUnits(PageBuilder& page) {
   page.Add(ID_CARRIAGE_MAINTENANCE, "<Move carriage|to maintenance position>", button, {1.5, 7, 2.5, 1});
 }
 
+/// Adds the settings of the cleaning during a job: its kind, the metres between two cleanings, and the inks.
 void AddAutomaticCleaning(PageBuilder& page) {
   page.Add(ID_AUTOCLEANTYPE, "", UI_EDIT | UI_CENTER, {1.5, 8, 3, 1});
   page.Add(ID_TEXT1, "<every>", UI_CENTER | UI_FONT_MEDIUM, {4.5, 8.5, 0.75, 0.5});
@@ -47,6 +51,9 @@ void AddAutomaticCleaning(PageBuilder& page) {
   AddColours(page, ID_AUTOCLEANCOLOR1, 9.1);
 }
 
+/// Answers the choice of a kind of automatic cleaning. The choice 0 switches the automatic cleaning off, and
+/// then no ink stays selected for it. The page is built anew, because the settings only show while the
+/// cleaning is on.
 void TakeAutomaticKind() {
   if (!Parm("AutoCleaning").IsOn()) {
     for (int colour = 0; colour < inkChannelLimit; ++colour) Parm("Color%dAutoCleaning", colour).SetInt(0);
@@ -54,6 +61,7 @@ void TakeAutomaticKind() {
   Redisplay();
 }
 
+/// Lets a job that runs already follow the new settings of the automatic cleaning, and leaves the page.
 void GoBack() {
   PRINT_ComputeAutoCleaningInterval();
   EfwPanelApi::GiveCommand(ID_LOCALMODEPAGE);
@@ -69,7 +77,7 @@ void UI_PAGE_Cleaning::Declare(PageBuilder& page) {
   page.Add(ID_PRINTSTART, "<Print start>", UI_EDIT | UI_RIGHT, {1.5, 3.25, 1, 1});
   page.Add(ID_TESTDRAW, "<Test draw>", bigButton, {4.5, 3.25, 3, 1.25});
   AddUnits(page);
-  EfwPanelApi::AddJogButtons(page, 4.5, 5, 1, true);
+  EfwPanelApi::AddJogButtons(page, /*x=*/4.5, /*y=*/5, /*cell=*/1, /*withFeed=*/true);
   AddAutomaticCleaning(page);
   page.Add(ID_BACK_FROM_CLEANING, Icon("Icon_Back"), UI_BUTTON, {0, 9, 1, 1});
 }
@@ -79,29 +87,32 @@ void UI_PAGE_Cleaning::OnEnter() {
   for (int colour = 0; colour < inkChannelLimit; ++colour) {
     if (!InkChannelInUse(colour)) Select(colour, false);
     const auto drop = EfwPanelApi::InkDropPicture(InkChannelColour[colour], EfwPanelApi::DropSize::small);
-    GetWidget(ID_CLEANCOLOR1[colour]).SetIcon(drop, false);
-    GetWidget(ID_AUTOCLEANCOLOR1[colour]).SetIcon(drop, false);
+    GetWidget(ID_CLEANCOLOR1[colour]).SetIcon(drop, /*blink=*/false);
+    GetWidget(ID_AUTOCLEANCOLOR1[colour]).SetIcon(drop, /*blink=*/false);
     Enable(isAutomatic && InkChannelInUse(colour), {ID_AUTOCLEANCOLOR1[colour]});
   }
   Show(isAutomatic, {ID_AUTOCLEANFREQUENCY, FromTo(ID_TEXT1, ID_TEXT2)});
-  GetWidget(ID_TEXT2).SetMargins(4, 0);
+  GetWidget(ID_TEXT2).SetMargins(4, 0);  // pixels
 }
 
 void UI_PAGE_Cleaning::Refresh(bool /*timerTick*/) {
+  // During a cleaning all controls stay as they are.
   if (ThePlotter->ink.cleaningRunning) return;
 
   const bool mayMove = !JobRuns() && !HasMachineWarning(warningCarriageCover);
   Enable(mayMove, {ID_CARRIAGE_MAINTENANCE});
-  Enable(mayMove && HeadsAreReady() && CTRL_GetStatus(StatusCode::mediaFeeding) == 0 &&
-             Parm("Status.BoardsPower").IsOn() && Plotter.inkSupply.ready,
-         {ID_TESTDRAW});
+  const bool mayPrint = mayMove && HeadsAreReady() && CTRL_GetStatus(StatusCode::mediaFeeding) == 0 &&
+                        Parm("Status.BoardsPower").IsOn() && Plotter.inkSupply.ready;
+  Enable(mayPrint, {ID_TESTDRAW});
 
+  // An ink that can't be cleaned any more also loses its selection.
   const bool wasteHasRoom = CTRL_GetStatus(StatusCode::wasteTankFull) == 0;
   for (int colour = 0; colour < inkChannelLimit; ++colour) {
     const bool mayBeChosen = wasteHasRoom && EfwPanelApi::MayCleanColour(colour);
     Enable(mayBeChosen, {ID_CLEANCOLOR1[colour]});
     if (!mayBeChosen) Select(colour, false);
   }
+  // These are the three buttons that begin a cleaning.
   Enable(EfwPanelApi::MayClean(), {FromTo(ID_HEAD_STRONG_PURGE, ID_HEAD_CLEANING_SOFT)});
 }
 
@@ -122,5 +133,5 @@ void UI_PAGE_Cleaning::Select(int colour, bool selected) {
 
 void UI_PAGE_Cleaning::TakeSelection(int colour) {
   Select(TankPartnerOf(colour), IsSelected(colour));
-  Refresh(false);
+  Refresh(/*timerTick=*/false);
 }

@@ -2,8 +2,8 @@
 
 #include "pages/kit/operator_page.h"
 
-/// Where the operator chooses colours and cleans their heads, and sets the cleaning during a job. The main
-/// panel answers the buttons that move the machine.
+/// The page on which the operator chooses inks and has their heads cleaned. He also sets here how the heads
+/// are cleaned during a job. The main panel answers the buttons that move the machine.
 class UI_PAGE_Cleaning final : public OperatorPage {
  public:
   UI_PAGE_Cleaning() : OperatorPage("Cleaning") {}
@@ -14,6 +14,9 @@ class UI_PAGE_Cleaning final : public OperatorPage {
 
  private:
   void Declare(PageBuilder& page) override;
+  /// Selects an ink for the next cleaning, or takes it out, and shows that by the ink's button.
   void Select(int colour, bool selected);
+  /// Answers a touch of the ink's button, which has already changed the selection of this ink. An ink that
+  /// shares its main tank is selected together with the other ink of that tank.
   void TakeSelection(int colour);
 };

@@ -2,7 +2,8 @@
 
 #include "pages/kit/operator_page.h"
 
-/// Which ink and colour each channel has, and new waveforms from the USB drive.
+/// The page on which the operator tells which ink and colour each ink channel has. He can also install new
+/// waveforms from a USB stick here.
 class UI_PAGE_InkSet final : public OperatorPage {
  public:
   UI_PAGE_InkSet() : OperatorPage("InkSet") {}

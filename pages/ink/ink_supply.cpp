@@ -27,6 +27,7 @@
 
 namespace {
 
+// The columns of the inks and the rows in them, in cells.
 constexpr double firstColumn = 1.8, columnWidth = 0.75, rowHeight = 0.55;
 
 constexpr std::uint32_t setPoint = UI_EDIT | UI_CENTER | UI_LEVEL(levelPowerUser);
@@ -34,7 +35,8 @@ constexpr std::uint32_t readOut = UI_EDIT | UI_SMALL | UI_CENTER | UI_FONT_TINY;
 constexpr std::uint32_t toggle = UI_BUTTON | UI_RIGHT | UI_FONT_TINY | UI_ICON_LEFT | UI_LED_ROUND;
 constexpr std::uint32_t valve = toggle | lampGreen | UI_LEVEL(levelPowerUser);
 
-/// A row of buttons that each switch an output of their ink, and show it.
+/// A row of buttons, one for each ink. Each button switches an output of its ink, and shows by its lamp
+/// whether the output is on.
 struct Switches {
   const char* label;
   ControlRun ids;
@@ -42,6 +44,8 @@ struct Switches {
   std::uint32_t style;
   OutputCode output;
 
+  /// Returns the status that tells whether the output of this ink is on. Status and output have the same
+  /// code.
   [[nodiscard]] StatusCode Status(int ink) const { return static_cast<StatusCode>(ForInk(output, ink)); }
 };
 constexpr Switches pressureValves[] = {
@@ -62,27 +66,36 @@ double ColumnX(int column) {
   return firstColumn + columnWidth * column;
 }
 
+/// Adds the label of a row, left of the columns.
 void AddLabel(PageBuilder& page, const char* text, double y, double height = rowHeight) {
   page.Label(text, UI_CENTER | UI_FONT_TINY, {1, y, 0.8, height});
 }
 
+/// Adds the drops of the inks, and beside each drop the lamps for the level of the ink's carriage tank. The
+/// model Corvina has two carriage tanks for each ink.
 void AddTanks(PageBuilder& page) {
   const bool hasTwoTanks = ModelIs({models::Corvina});
+  // With a second set of heads there are more columns than inks. The further columns have a drop, but no
+  // tanks of their own.
   for (int column = 0; column < HeadColumnCount(); ++column) {
     const PagePlace place{ColumnX(column) - (hasTwoTanks ? 0.02 : 0), 0};
+    // Drop and warning take turns in the same place. The brackets hold the size of a picture in pixels.
+    // Without a name the picture is empty, until OnEnter sets the drop in the ink's colour.
     page.Add(ID_COLOR1[column], Icon("[40,35]"), UI_MOMENTARY, place);
     page.Add(ID_INK1_LOW_LEVEL[column], Icon("Icon_LowInk[40,35]"), UI_LABEL, place);
   }
-  const auto addSwitches = [&](ControlId full, ControlId low, double x) {
+  const auto addLevelLamps = [&](ControlId full, ControlId low, double x) {
     page.Add(full, Icon("[17,17]"), UI_LED | lampRed, {x, 0.01});
     page.Add(low, Icon("[17,17]"), UI_LED | lampYellow, {x, 0.32});
   };
   for (int ink = 0; ink < InkChannelCount; ++ink) {
-    addSwitches(ID_INK1_L2MAX[ink], ID_INK1_L2MIN[ink], ColumnX(ink) + (hasTwoTanks ? 0.37 : 0.42));
-    if (hasTwoTanks) addSwitches(ID_INK1_L2MAX2[ink], ID_INK1_L2MIN2[ink], ColumnX(ink) + 0.55);
+    addLevelLamps(ID_INK1_L2MAX[ink], ID_INK1_L2MIN[ink], ColumnX(ink) + (hasTwoTanks ? 0.37 : 0.42));
+    if (hasTwoTanks) addLevelLamps(ID_INK1_L2MAX2[ink], ID_INK1_L2MIN2[ink], ColumnX(ink) + 0.55);
   }
 }
 
+/// Adds the target and the reading of the temperatures. The colours that share a head have one heater, so
+/// they get one field.
 void AddTemperatures(PageBuilder& page) {
   AddLabel(page, "Temperature\nsetpoint", 0.7);
   AddLabel(page, "Avg. Temp.", 1.25, 0.4);
@@ -93,12 +106,16 @@ void AddTemperatures(PageBuilder& page) {
   }
 }
 
-/// The control of that ink; if it `isAlone`, the first of the run, under the run's own name.
+/// Returns the control of this ink. With `isAlone` the control serves all inks. Layout files then know it by
+/// the name of the whole run.
 ControlId Member(const ControlRun& ids, int ink, bool isAlone) {
   return isAlone ? ControlId(ids) : ids[ink];
 }
 
-/// Target, reading and valves of the air above the inks. The pressure unit has one of each for all.
+/// Adds the rows for the pressure above the inks: its target, its reading, and the valves. On a machine with
+/// a pressure unit each of these has one control, which serves all inks. On a legacy machine each ink has its
+/// own buttons for the valves, and inks that share their pressure also share the fields for target and
+/// reading.
 void AddPressures(PageBuilder& page, double y) {
   constexpr std::uint32_t reading = readOut | heldToChange | UI_LEVEL(levelAdministrator);
   constexpr double pmuWidth = 0.7, readingHeight = 0.45;
@@ -106,13 +123,14 @@ void AddPressures(PageBuilder& page, double y) {
   const int columns = hasPmu ? 1 : InkChannelCount.load();
   const double width = hasPmu ? pmuWidth : columnWidth;
   const InkChannelMode mode = hasPmu ? InkChannelMode::allFromFirst : ThePlotter->ink.channelMode.load();
-  const bool isOneForAll = mode == InkChannelMode::allFromFirst;
-  const int group = isOneForAll ? columns : mode == InkChannelMode::paired ? 2 : 1;
+  const bool isOneForAll = mode == InkChannelMode::allFromFirst;  // also on some legacy machines
+  const int group = isOneForAll ? columns : mode == InkChannelMode::paired ? 2 : 1;  // inks with one pressure
 
   AddLabel(page, "Pressure\nvalue", y);
   AddLabel(page, "Current P.", y + rowHeight, readingHeight);
   for (int ink = 0; ink < columns; ink += group) {
     const double span = width * std::min(group, columns - ink);
+    // With a pressure unit the field's caption is hidden, and serves only as the title of the keyboard.
     page.Add(Member(ID_TARGET_MENISCUS1, ink, isOneForAll), hasPmu ? "Pressure value" : "",
              hasPmu ? setPoint | UI_FONT_NONE : setPoint, {ColumnX(ink), y, span, rowHeight});
     page.Add(Member(ID_MENISCUS1, ink, isOneForAll), "", reading,
@@ -128,13 +146,15 @@ void AddPressures(PageBuilder& page, double y) {
     }
     y += rowHeight;
   }
+  // The program can be started to test the ink pumps. The page then also has a field for their speed, from 0
+  // to 255.
   if (hasPmu && TheApp->commandLine.Contains("-test_pump")) {
     page.Add(ID_PMU_PWM_FACTOR, "PWM Factor", readOut | UI_LEVEL(levelTWAdministrator),
              {firstColumn, y, width, 0.75});
   }
 }
 
-/// From the heads' valves down to the capping pumps.
+/// Adds the rows from the valves of the heads down to the pumps of the capping.
 void AddInkLines(PageBuilder& page, double y) {
   const auto at = [](int ink, double rowY) { return PagePlace{ColumnX(ink), rowY, columnWidth, rowHeight}; };
   const auto addSwitches = [&](const Switches& row, double rowY) {
@@ -154,6 +174,7 @@ void AddInkLines(PageBuilder& page, double y) {
   if (HasCappingPumps()) addSwitches(cappingPumps, y + 2.55);
 }
 
+/// Adds the lamps of the traps that catch ink in the vacuum pipes. A lamp is lit while its trap is dry.
 void AddTraps(PageBuilder& page) {
   constexpr std::uint32_t lamp = UI_LED | UI_SMALL | UI_RIGHT | UI_FONT_TINY | lampGreen;
   const auto addPair = [&](ControlId air, ControlId degasser, bool hasCaptions, double x) {
@@ -166,6 +187,7 @@ void AddTraps(PageBuilder& page) {
   if (hasTwo) addPair(ID_INKSUPPLY_AIR_TRAP2, ID_INKSUPPLY_DEGASSER_TRAP2, false, 7.8);
 }
 
+/// Adds the row at the lower edge of the page.
 void AddBottomRow(PageBuilder& page) {
   constexpr std::uint32_t list = UI_EDIT | UI_SMALL | UI_LEFT | UI_FONT_TINY | UI_LEVEL(levelAdministrator);
   const auto at = [](double x, double width) { return PagePlace{x, 9.25, width, 0.75}; };
@@ -177,7 +199,7 @@ void AddBottomRow(PageBuilder& page) {
         .Shows(StatusCode::inkSupplyPrinting);
   }
   if (CanShareTanks()) {
-    // Without tabs the recirculation reaches down into its place.
+    // On a legacy machine the settings of the recirculation reach down to the usual place of this field.
     const bool givesWay = isLegacy && Parm("InkSupply.Recirculation.Installed").IsOn();
     page.Add(ID_NUMBER_OF_TANKS, "Number of tanks", list, at(givesWay ? 3.5 : 6.25, 1));
   } else if (isLegacy) {
@@ -186,6 +208,7 @@ void AddBottomRow(PageBuilder& page) {
   if (ModelIs(models::vxkFamily)) AddTraps(page);
 }
 
+/// Returns the mean temperature of the heads in this column.
 double MeanTemperature(int column) {
   double sum = 0;
   for (int row = 0; row < HeadRowsInUse(); ++row) sum += HeadTemperature[column][row];
@@ -194,60 +217,77 @@ double MeanTemperature(int column) {
 
 // Commands
 
+/// Runs the ink's pump while the operator holds the ink's drop, even if the carriage tank needs no ink. Only
+/// the maker's engineers may do that.
 void ForceLoading(CommandCall call) {
   TWFflag& isForced = ThePlotter->ink.forceLoading[call.which];
-  // The release stops the pump even when the login has run out meanwhile.
-  if (call.pressed ? UserLevel() < levelTWAdministrator : !isForced) return;
+  // A press is ignored without the access level. A release is ignored only when the pump was not forced to
+  // run. So the pump also stops when the login has run out meanwhile.
+  const bool isIgnored = call.pressed ? UserLevel() < levelTWAdministrator : !isForced;
+  if (isIgnored) return;
   isForced = call.pressed;
   TWFlogger::Printf(MainAppLog(), "Plotter.InkSupply.ForceLoading[%d]=%d", call.which, call.pressed);
 }
 
+/// Switches an output on when it is off, and off when it is on.
 void Invert(OutputCode output) {
   CTRL_SetOutput(output, CTRL_GetStatus(static_cast<StatusCode>(output)) == 0);
 }
 
+/// Switches the output of the button that was touched, and shows its new state.
 void ToggleSwitch(CommandCall call) {
   for (const Switches& row : allSwitches) {
     if (ControlRange(row.ids).Contains(call.id)) Invert(ForInk(row.output, call.id - row.ids));
   }
-  ThePanel->RefreshPages(false);
+  ThePanel->RefreshPages(/*timerTick=*/false);
 }
 
+/// Answers the choice of a type of vacuum. This switches the same output as the button "Degasser": on for the
+/// type "Pump", and off for "Venturi".
 void TakeVacuumType() {
   CTRL_SetOutput(OutputCode::inkSupplyPrinting, Parm("InkSupply.VacuumType").IsOn());
 }
 
-/// The colours of one head have one heater.
+/// Gives the new target temperature to all colours of the same head, because they have one heater.
 void TakeTemperature(CommandCall call) {
   const double target = Parm("InkSupply.Color%d.TargetTemperature", call.which).GetDouble();
   const int first = call.which - call.which % HeadDpiFactor();
   for (int column = first; column < first + HeadDpiFactor(); ++column) {
-    Parm("InkSupply.Color%d.TargetTemperature", column).SetDouble(target, true);
+    Parm("InkSupply.Color%d.TargetTemperature", column).SetDouble(target, /*notify=*/true);
   }
 }
 
+/// Lets the operator calibrate the pressure sensor of a legacy ink-supply unit. A pressure unit is calibrated
+/// by a button of its own.
 void EnterPressure(CommandCall call) {
-  Parm("EnteredPressure").SetValue(0, true);
+  // The next keyboard that asks for a pressure begins with 0.
+  Parm("EnteredPressure").SetValue(0, /*notify=*/true);
   if (!ModelIs(models::withPmu)) CalibratePressureOffset(call.which);
 }
 
-/// An error that has taken the ink out of service has also shut its valves. A pressure unit that has a fault
-/// opens them itself, once it has brought the pressure back.
+/// Puts an ink back into service. An error that has taken the ink out of service has also shut the ink's
+/// valves, so they are set anew. While the pressure unit has a fault, the valves stay shut. The unit opens
+/// them itself, once it has brought the pressure back.
 void TakeIntoService(int ink) {
   INK_SetOutput(OutputCode::mainTankPresent, ink, true);
   if (ThePlotter->pmu.fault == 0) INK_SetChannelValves(ink, {.a = INK_IsUsable(ink) && !PmuTestMode});
 }
 
-/// Takes the heads to where the ink can run into the station. Other inks may be loaded there already.
+/// Brings the heads over the open capping, so that ink which runs out of them in a fill-up runs into the
+/// capping. Returns false when that has failed.
 [[nodiscard]] bool StandOverCapping() {
   const auto isRequested = [](const InkFillUp& ink) { return ink.request != 0; };
+  // During the fill-up of another ink the heads are there already. A bench for pressure units has no
+  // carriage.
   if (PmuTestMode || std::ranges::any_of(ThePlotter->ink.fillUp, isRequested)) return true;
   if (!CTRL_EndLongFunctions()) return false;
+  // A legacy machine knows the position of the carriage only after its encoders were read.
   CTRL_UpdateEncoders();
   if (CTRL_GetStatus(StatusCode::cappingOpen) != 0 && !INK_HasLeftCapping()) return true;
   const bool isThere =
       CTRL_LeaveCapping() && CTRL_Execute(CMD_X_POSITION | commandWait,
                                           Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
+  // The fill-up would end at once if the carriage still seemed to be elsewhere.
   CTRL_UpdateEncoders();
   return isThere;
 }
@@ -258,7 +298,8 @@ void UI_PAGE_InkSupplyParms3::Declare(PageBuilder& page) {
   page.Embed("MenuParms", ID_INKSUPPLYPARMS);
   AddTanks(page);
   AddTemperatures(page);
-  // What follows the inks' lines makes room for their capping pumps.
+  // A machine with capping pumps has a row more for them. All that stands below the row is then this much
+  // lower, in cells.
   const double lowered = HasCappingPumps() ? 0.42 : 0;
   if (ModelIs(models::withPmu)) {
     AddInkLines(page, 1.8);
@@ -275,8 +316,10 @@ void UI_PAGE_InkSupplyParms3::OnEnter() {
   InkSupplyPageShown = true;
   for (int column = 0; column < inkChannelLimit; ++column) {
     GetWidget(ID_COLOR1[column])
-        .SetIcon(EfwPanelApi::InkDropPicture(InkChannelColour[column], EfwPanelApi::DropSize::medium), false);
+        .SetIcon(EfwPanelApi::InkDropPicture(InkChannelColour[column], EfwPanelApi::DropSize::medium),
+                 /*blink=*/false);
   }
+  // On a bench for pressure units only this page is of use, so the menu leads to no other.
   if (PmuTestMode) {
     Enable(false,
            {ID_DEBUG, ID_HEADS_DIAGNOSTICS, ID_HEADS_LAYOUT, ID_HEADS_ALIGNMENT_PAGE, ID_HEADS_VOLTAGES,
@@ -286,6 +329,7 @@ void UI_PAGE_InkSupplyParms3::OnEnter() {
 }
 
 void UI_PAGE_InkSupplyParms3::OnLeave() {
+  // OnLeave is also called when the page was only built out of sight. The page is not shown then.
   if (IsShown()) InkSupplyPageShown = false;
 }
 
@@ -295,6 +339,7 @@ void UI_PAGE_InkSupplyParms3::Refresh(bool timerTick) {
   ShowStatus(CTRL_GetStatus);
   for (int column = 0; column < HeadColumnCount(); ++column) {
     GetWidget(ID_INK1_TEMPERATURE[column]).ShowText(ReadOut(MeanTemperature(column)));
+    // A column of a second set of heads has no tank that could be low.
     if (column >= InkChannelCount) Show(false, {ID_INK1_LOW_LEVEL[column]});
   }
   for (int ink = 0; ink < InkChannelCount; ++ink) {
@@ -312,11 +357,13 @@ void UI_PAGE_InkSupplyParms3::ShowTanks(int ink) {
   const bool isLow = CTRL_GetStatus(ForInk(StatusCode::mainTankReserve, ink)) != 0;
   const bool isPumped = CTRL_GetStatus(ForInk(StatusCode::inkPumpActive, ink)) != 0;
   const ControlId drop = ID_COLOR1[ink], warning = ID_INK1_LOW_LEVEL[ink];
-  // Hiding a control wipes its place, which these two share: so the one to be seen comes last.
+  // Hiding a control wipes whatever is shown in its place. Drop and warning share one place, so the one that
+  // is to be seen is shown last.
   Show(false, {isLow ? drop : warning});
   Show(isLow || !(isPumped && isDark_), {isLow ? warning : drop});
 
   const auto& supply = Plotter.inkSupply;
+  // The lamps of the carriage tanks. The levels of the second tanks follow those of the first tanks.
   GetWidget(ID_INK1_L2MAX[ink]).SetState(supply.levelFull[ink]);
   GetWidget(ID_INK1_L2MIN[ink]).SetState(supply.levelLow[ink]);
   GetWidget(ID_INK1_L2MAX2[ink]).SetState(supply.levelFull[inkChannelLimit + ink]);
@@ -325,20 +372,29 @@ void UI_PAGE_InkSupplyParms3::ShowTanks(int ink) {
 
 void UI_PAGE_InkSupplyParms3::ShowFillUp(int ink) {
   const InkFillUp& fillUp = ThePlotter->ink.fillUp[ink];
+  // A fill-up goes on for a while after its request was taken back.
   const bool isEnding = !fillUp.request && fillUp.mode != InkFillUp::done;
   TWFwidget& button = GetWidget(ID_INK1_FILL_UP[ink]);
-  button.Enable(!isEnding && !INK_HasFault(ink) && InkChannelLevel[ink] == InkLevel::filled &&
-                CTRL_GetStatus(StatusCode::wasteTankFull) == 0 && Plotter.inkSupply.ready);
+  // The ink comes from its main tank, so this tank must neither be empty nor on its reserve.
+  const bool isUsable = !isEnding && !INK_HasFault(ink) && InkChannelLevel[ink] == InkLevel::filled &&
+                        CTRL_GetStatus(StatusCode::wasteTankFull) == 0 && Plotter.inkSupply.ready;
+  button.Enable(isUsable);
+  // The maker's engineers also see how many seconds the last filling of the tank took.
   if (UserLevel() >= levelTWAdministrator) button.ShowText(fmt::format("F [{}]", fillUp.duration.load()));
-  button.SetStateEx(fillUp.request, fillUp.mode, false);
+  // The numbers of the fill-up's modes are colours of the lamp: green while ink is loaded, yellow while the
+  // ink waits for others.
+  button.SetStateEx(fillUp.request, fillUp.mode, /*blink=*/false);
 }
 
-/// They belong to a fill-up while it runs.
+/// A fill-up switches the valves itself. So these buttons are disabled while the ink is filled up, and with
+/// common valves while any ink is.
 void UI_PAGE_InkSupplyParms3::EnableValves(int ink) {
   const bool areCommon = ThePlotter->ink.commonValves;
   const unsigned filling = ThePlotter->ink.fillUpMask;
   const bool areFree = Plotter.inkSupply.ready && (areCommon ? filling : filling & (1U << ink)) == 0;
   for (const Switches& row : allSwitches) Enable(areFree, {row.ids[ink]});
+  // Where two inks share a main tank, the button "D" of the first ink serves both. Such inks always have
+  // common valves.
   const bool followsPartner = areCommon && TankPartnerOf(ink) < ink;
   Enable(areFree && !followsPartner, {ID_INK1_DISABLE_LOADING[ink]});
 }
@@ -376,12 +432,13 @@ bool UI_PAGE_InkSupplyParms3::OnCommand(const TWFcommand& command) {
 
 void UI_PAGE_InkSupplyParms3::TakeDisabling(int ink) {
   const bool isDisabled = INK_HasFault(ink);
+  // An ink without a partner is its own partner. It is then set twice, which does no harm.
   for (const int concerned : {ink, TankPartnerOf(ink)}) {
     Parm("InkSupply.Color%d.DisableInkLoading", concerned).SetInt(isDisabled);
     INK_SetOutput(OutputCode::inkDisabled, concerned, isDisabled);
     if (!isDisabled) TakeIntoService(concerned);
   }
-  Refresh(false);
+  Refresh(/*timerTick=*/false);
 }
 
 void UI_PAGE_InkSupplyParms3::ToggleFillUp(int ink) {
@@ -389,5 +446,5 @@ void UI_PAGE_InkSupplyParms3::ToggleFillUp(int ink) {
   const bool begins = !fillUps[ink].request;
   if (begins && !StandOverCapping()) return;
   for (const int concerned : {ink, TankPartnerOf(ink)}) fillUps[concerned].request = begins;
-  Refresh(false);
+  Refresh(/*timerTick=*/false);
 }

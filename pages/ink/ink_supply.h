@@ -4,11 +4,11 @@
 #include "pages/kit/operator_page.h"
 #include "platform/threads/shared.h"
 
-/// From the page's entering to its leaving. Any thread reads.
+/// True while the page of the ink supply is shown. Any thread may read this.
 inline plat::Shared<bool> InkSupplyPageShown;
 
-/// The service page of the ink supply: a column for each colour with its tanks, temperature, pressure, valves
-/// and pumps, and below them the PressurePanel.
+/// The service page of the ink supply. It has a column for each ink, with the ink's tanks, temperature,
+/// pressure, valves and pumps. The PressurePanel stands below the columns.
 class UI_PAGE_InkSupplyParms3 final : public OperatorPage {
  public:
   UI_PAGE_InkSupplyParms3() : OperatorPage("InkSupplyParms3") {}
@@ -21,14 +21,22 @@ class UI_PAGE_InkSupplyParms3 final : public OperatorPage {
  private:
   void Declare(PageBuilder& page) override;
 
+  // These four bring controls up to date. Inks count from 0.
+  /// Shows the levels of the ink's tanks. The ink's drop blinks while ink is pumped. When the main tank is
+  /// low, a warning stands in place of the drop.
   void ShowTanks(int ink);
+  /// Shows on the ink's button "F" whether the ink is being filled up, and whether it can be.
   void ShowFillUp(int ink);
+  /// Enables the buttons for the ink's valves and pumps, unless a fill-up uses the valves.
   void EnableValves(int ink);
   void ShowTraps();
 
+  /// Takes the ink out of service, or puts it back into service, as the ink's button "D" says now. An ink
+  /// that shares its main tank follows.
   void TakeDisabling(int ink);
+  /// Begins the fill-up of an ink, or ends it. An ink that shares its main tank follows.
   void ToggleFillUp(int ink);
 
   PressurePanel panel_{*this};
-  bool isDark_ = true;  ///< the phase in which the drop of an ink that is being pumped is hidden
+  bool isDark_ = true;  ///< changes every 500 ms; a drop that blinks is hidden while this is true
 };

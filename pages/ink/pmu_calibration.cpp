@@ -17,31 +17,41 @@ namespace {
 
 constexpr std::string_view pageName = "PMU_calibration_page";
 
-constexpr int referenceVacuum = 70;  ///< mbar
+/// The vacuum under which sensor and instrument are compared, in mbar.
+constexpr int referenceVacuum = 70;
+/// How long the program waits until a new vacuum is steady, and until the tanks have the pressure of the air.
 constexpr int settlingMs = 5000, ventingMs = 10'000;
 
-/// mbar, whichever sign the operator gives it. None when the keyboard was closed.
+/// Asks the operator for the vacuum that his instrument reads, and returns it in mbar. The vacuum may be
+/// typed with or without a minus sign. Returns nothing when he has closed the keyboard without an answer.
 std::optional<int> AskVacuum() {
   TWFparm& entry = Parm("EnteredPressure");
-  if (!ThePanel->ShowKeyboard("Enter current pressure (mbar)", entry, false)) return std::nullopt;
+  if (!ThePanel->ShowKeyboard("Enter current pressure (mbar)", entry, /*password=*/false))
+    return std::nullopt;
   return std::abs(entry.GetInt());
 }
 
+/// Shows a text as the status of the pressure unit. The text blinks for `ms` milliseconds, and the function
+/// returns after that time.
 void BlinkStatus(const char* text, int ms) {
   constexpr int phaseMs = 500;
   for (int phase = 0; phase < ms / phaseMs; ++phase) {
     ThePlotter->pmu.statusText = phase % 2 == 0 ? text : "";
-    ThePanel->RefreshPages(false);
+    ThePanel->RefreshPages(/*timerTick=*/false);
     CTRL_Delay(phaseMs);
   }
 }
 
+/// Puts the carriage tanks under a vacuum of `mbar`. The pressure unit has only the valves of the first ink,
+/// which serve all inks.
 void DrawVacuum(int mbar) {
   ThePlotter->pmu.SetMeniscusOutputMbar(mbar);
   INK_SetPressure(0, InkPressure::negative);
 }
 
-/// In the board's memory, else in the parameters.
+/// Stores that the sensor reads `raw` under a vacuum of `mbar`, so that the next start of the machine finds
+/// the calibration. The pressure unit's board keeps these numbers. For a board without a memory the
+/// parameters keep them.
 void StoreReference(int raw, int mbar) {
   PmuWords& pmu = ThePlotter->pmu;
   pmu.calibrationRaw = raw;
@@ -55,13 +65,15 @@ void StoreReference(int raw, int mbar) {
   Parm("InkSupply.PMU.Calib_ReadRawValue").SetInt(raw);
 }
 
-/// With the tanks under a vacuum of `mbar`. Null, or why everything has stayed as it was.
+/// Calibrates the sensor while the tanks are under a vacuum of `mbar`. Opens the tanks to the air for the
+/// second reading. Returns null, or a text that tells why the old calibration still holds.
 [[nodiscard]] const char* MeasureScale(int mbar) {
   if (mbar == 0) return "PMU calibration failed!|The pressure must not be 0.";
   Scaler& sensor = ThePlotter->pmu.meniscus;
   const int vacuumRaw = sensor.GetRaw();
   INK_SetPressure(0, InkPressure::atmospheric);
   BlinkStatus("PMU Calibration: atmospheric pressure", ventingMs);
+  // The sensor's scale has hundredths of a mbar.
   if (!sensor.Calibrate(sensor.GetRaw(), 0, vacuumRaw, mbar * 100)) {
     return "PMU calibration failed!|The sensor does not follow the pressure.";
   }
@@ -69,11 +81,14 @@ void StoreReference(int raw, int mbar) {
   return nullptr;
 }
 
+/// Ends the calibration: brings the ink back to its target pressure, and lets the ink into the heads again.
 void RestorePressure() {
   constexpr const char* restoring = "PMU Calibration: restoring pressure";
   PmuWords& pmu = ThePlotter->pmu;
   DrawVacuum(INK_TargetMeniscus());
   BlinkStatus(restoring, settlingMs);
+  // From here on the pressure unit corrects the pressure by itself again. It has some seconds for that before
+  // the heads get their ink.
   pmu.calibrationHold = 0;
   BlinkStatus(restoring, settlingMs);
   pmu.statusText = "";
@@ -99,12 +114,16 @@ void UI_PAGE_PMU_calibration_page::OnEnter() {
 void CalibratePressureOffset(int ink) {
   const std::optional<int> vacuum = AskVacuum();
   if (!vacuum) return;
+  // Inks that share their pressure have one sensor, which belongs to the first of them.
   const int leader = LeaderOfInk(ink, ThePlotter->ink.channelMode);
   TWFparm& offset = Parm("InkSupply.Color%d.NegPressFeedbackOffset", leader);
+  // Without an offset the machine shows what the sensor itself reads.
   offset.SetInt(0);
   CTRL_UpdateEnvironment();
-  const double atHeads = Parm("Motion.Carriage.InkTanksHeight").GetDouble() - *vacuum;
-  const double error = InkChannelMeniscus[leader] - atHeads;
+  // The machine's reading is the pressure at the heads. The ink above the heads adds 1 mbar for each cm of
+  // its height.
+  const double trueAtHeads = Parm("Motion.Carriage.InkTanksHeight").GetDouble() - *vacuum;
+  const double error = InkChannelMeniscus[leader] - trueAtHeads;
   offset.SetInt(plat::clamp_to_integer<int>(std::clamp<double>(error, offset.min(), offset.max())));
   CTRL_UpdateEnvironment();
 }
@@ -114,10 +133,12 @@ void CalibratePmuSensor() {
   if (pmu.fault) return;
   pmu.statusText = "PMU Calibration...";
   CTRL_CloseInkValves();
+  // While this is set, the pressure unit neither corrects the pressure nor shows a status of its own.
   pmu.calibrationHold = 1;
   DrawVacuum(referenceVacuum);
   BlinkStatus("PMU Calibration: negative pressure", settlingMs);
 
+  // The keyboard shows the page with the warning below its keys.
   Parm("EnteredPressure").SetHelpPage(TWFpage::Find(pageName));
   const std::optional<int> vacuum = AskVacuum();
   const char* const failure = vacuum ? MeasureScale(*vacuum) : nullptr;

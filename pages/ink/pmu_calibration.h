@@ -2,7 +2,8 @@
 
 #include "pages/kit/operator_page.h"
 
-/// The warning below the keyboard on which the operator types what the calibration instrument reads.
+/// A warning that the keyboard shows below its keys, while the operator types what his calibration instrument
+/// reads. The warning tells which readings mean that the piping leaks air.
 class UI_PAGE_PMU_calibration_page final : public OperatorPage {
  public:
   UI_PAGE_PMU_calibration_page();
@@ -13,10 +14,13 @@ class UI_PAGE_PMU_calibration_page final : public OperatorPage {
   void Declare(PageBuilder& page) override;
 };
 
-// Calibrating the meniscus sensors against the operator's instrument. GUI thread.
+// These functions calibrate the sensors for the pressure of the ink at the heads (the meniscus). The operator
+// reads the true pressure from an instrument of his own, and types it. GUI thread.
 
-/// Of a legacy ink-supply unit: finds the offset of the sensor that counts for that ink.
+/// Calibrates a pressure sensor of a legacy ink-supply unit, the one that counts for this ink. Finds the
+/// sensor's offset. Inks count from 0.
 void CalibratePressureOffset(int ink);
-/// Of the pressure unit: finds the scale from a vacuum and the open air. Takes half a minute, with the heads'
-/// inlets closed.
+/// Calibrates the sensor of the pressure unit. Finds the sensor's scale from two readings: one under a
+/// vacuum, the other with the tanks open to the air. Takes half a minute besides the time that the operator
+/// needs. The heads get no ink meanwhile.
 void CalibratePmuSensor();

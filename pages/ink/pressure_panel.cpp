@@ -28,44 +28,67 @@ bool HasRecirculation() {
 
 // The pressure unit
 
-/// A title and four fields.
+/// A row of the tab "PMU": a title and four fields. Places and heights are in cells. The places count from
+/// the upper edge of the tab.
 struct PmuRow {
   ControlId titleId;
   const char* title;
-  double titleY;
+  double titleY;  ///< the place of the title
   std::array<ControlId, 4> ids;
   std::array<const char*, 4> captions;
   std::uint32_t style;
-  double y, height;
+  double y, height;  ///< the place and the height of the fields
 };
 
 constexpr std::array tankCaptions = {"Min (mbar)", "Current (mbar)", "Max (mbar)", "Switch"};
 
-// clang-format off
 constexpr PmuRow vacuumTankRow = {
-    ID_T_VTK, "Vacuum tank", 0.35,
-    {ID_PMU_NEG_PRESS_MIN, ID_PMU_NEG_PRESS_CURRENT, ID_PMU_NEG_PRESS_MAX, ID_PMU_NEG_VALVE_SWITCH},
-    tankCaptions, UI_FONT_TINY | forMaker, 0, 0.75};
+    .titleId = ID_T_VTK,
+    .title = "Vacuum tank",
+    .titleY = 0.35,
+    .ids = {ID_PMU_NEG_PRESS_MIN, ID_PMU_NEG_PRESS_CURRENT, ID_PMU_NEG_PRESS_MAX, ID_PMU_NEG_VALVE_SWITCH},
+    .captions = tankCaptions,
+    .style = UI_FONT_TINY | forMaker,
+    .y = 0,
+    .height = 0.75};
+/// The captions of this row are hidden, because they are those of the row above. The keyboard still shows
+/// them.
 constexpr PmuRow pressureTankRow = {
-    ID_T_PTK, "Pressure tank", 0.85,
-    {ID_PMU_POS_PRESS_MIN, ID_PMU_POS_PRESS_CURRENT, ID_PMU_POS_PRESS_MAX, ID_PMU_POS_VALVE_SWITCH},
-    tankCaptions, UI_FONT_NONE | forMaker, 0.75, 0.5};
+    .titleId = ID_T_PTK,
+    .title = "Pressure tank",
+    .titleY = 0.85,
+    .ids = {ID_PMU_POS_PRESS_MIN, ID_PMU_POS_PRESS_CURRENT, ID_PMU_POS_PRESS_MAX, ID_PMU_POS_VALVE_SWITCH},
+    .captions = tankCaptions,
+    .style = UI_FONT_NONE | forMaker,
+    .y = 0.75,
+    .height = 0.5};
 constexpr PmuRow pumpRow = {
-    ID_T_PCY, "Pump cycles", 1.6,
-    {ID_PMU_PUMP_NEG_CYCLE, ID_PMU_PUMP_POS_CYCLE, ID_PMU_PUMP_RUNNING_TIME, ID_PMU_PUMP_SWITCH},
-    {"Last neg. time", "Last pos. time", "Total time", "Switch"}, UI_FONT_TINY | forMaker, 1.25, 0.75};
-constexpr PmuRow sensorRow = {
-    ID_T_CTK, "Carriage tanks", 2.35,
-    {ID_PMU_CKD_FB, ID_PMU_SMC_FB, ID_PMU_CKD_A, ID_PMU_SMC_A},
-    {"CKD fb", "SMC fb", "CKD analog", "SMC analog"}, UI_FONT_TINY, 2, 0.75};
-// clang-format on
+    .titleId = ID_T_PCY,
+    .title = "Pump cycles",
+    .titleY = 1.6,
+    .ids = {ID_PMU_PUMP_NEG_CYCLE, ID_PMU_PUMP_POS_CYCLE, ID_PMU_PUMP_RUNNING_TIME, ID_PMU_PUMP_SWITCH},
+    .captions = {"Last neg. time", "Last pos. time", "Total time", "Switch"},
+    .style = UI_FONT_TINY | forMaker,
+    .y = 1.25,
+    .height = 0.75};
+constexpr PmuRow sensorRow = {.titleId = ID_T_CTK,
+                              .title = "Carriage tanks",
+                              .titleY = 2.35,
+                              .ids = {ID_PMU_CKD_FB, ID_PMU_SMC_FB, ID_PMU_CKD_A, ID_PMU_SMC_A},
+                              .captions = {"CKD fb", "SMC fb", "CKD analog", "SMC analog"},
+                              .style = UI_FONT_TINY,
+                              .y = 2,
+                              .height = 0.75};
 
+/// The captions of `sensorRow` on a machine with the precision sensor (HPS).
 constexpr std::array precisionCaptions = {"HPS fb", "SMC2 fb", "HPS analog", "SMC2 analog"};
 
+/// Adds a row to the tab "PMU", whose upper edge is `top`.
 void AddPmuRow(PageBuilder& page, const PmuRow& row, double top) {
   constexpr double width = 0.84;
   const bool isOfSensors = &row == &sensorRow;
   const auto& captions = isOfSensors && PMU_HasPrecisionSensor() ? precisionCaptions : row.captions;
+  // In layout files the fields of `sensorRow` have names without ids.
   const auto add = isOfSensors ? &PageBuilder::AddCopy : &PageBuilder::Add;
   page.Add(row.titleId, row.title, UI_RIGHT | UI_FONT_TINY, {3, top + row.titleY, 0.9, 0.4});
   for (std::size_t i = 0; i < row.ids.size(); ++i) {
@@ -90,6 +113,7 @@ void AddPmu(PageBuilder& page, double top) {
   page.Add(ID_PMU_PID_ENABLED, "PID enabled", smallButton | lampGreen | forMaker, {6, y, 1, 0.6});
 }
 
+/// Adds the buttons of the tabs. A machine without spitting or recirculation has no tab for that.
 void AddTabs(PageBuilder& page, double y) {
   constexpr double width = 0.8;
   double x = 3;
@@ -104,6 +128,7 @@ void AddTabs(PageBuilder& page, double y) {
 
 // Spitting and recirculation
 
+/// A control for the spitting or the recirculation. Its place depends on whether the machine has tabs.
 struct Setting {
   ControlId id;
   const char* caption;
@@ -173,7 +198,8 @@ void PressurePanel::ShowTab(Tab tab) {
         return page_.Show(on, {FromTo(ID_RECIRC_ENABLE, ID_RECIRC_ONIDLE_DURATION)});
     }
   };
-  // Hiding a control wipes its place, which the tabs share: so the chosen one comes last.
+  // Hiding a control wipes whatever is shown in its place. All tabs use the same place, so the chosen tab is
+  // shown last.
   for (const Tab other : {Tab::pmu, Tab::spitting, Tab::recirculation}) {
     if (other != tab) show(other, false);
     page_.GetWidget(ID_PMU_TAB + static_cast<int>(other)).SetState(other == tab);
@@ -181,6 +207,8 @@ void PressurePanel::ShowTab(Tab tab) {
   show(tab, true);
 }
 
+/// Enables the settings that have an effect now, and disables the others. On a machine without tabs this
+/// leaves the settings of the spitting out, so they can always be changed.
 void PressurePanel::Refresh() {
   const bool hasTabs = ModelIs(models::withPmu);
   if (hasTabs) ShowPmu();
@@ -200,6 +228,7 @@ void PressurePanel::Refresh() {
 
 void PressurePanel::ShowPmu() {
   const PmuWords& pmu = ThePlotter->pmu;
+  // The machine's words count a vacuum as a positive number, but the operator sees it as a negative one.
   const auto whole = [](const Scaler& gauge) { return plat::clamp_to_integer<int>(gauge.GetValue()); };
   const std::pair<int, int> numbers[] = {
       {ID_PMU_NEG_PRESS_CURRENT, -whole(pmu.negativeTank)},
@@ -215,17 +244,19 @@ void PressurePanel::ShowPmu() {
   for (const auto& [id, value] : numbers) page_.GetWidget(id).ShowText(std::to_string(value));
   page_.GetWidget(ID_PMU_PUMP_RUNNING_TIME).ShowText(TIME_Format(timeDuration, pmu.pumpTime));
   page_.GetWidget(ID_PMU_CKD_FB).ShowText(ReadOut(-pmu.MeniscusMbar()));
-  page_.GetWidget(ID_PMU_SMC_FB).ShowText(ReadOut(pmu.analogInput3.GetValue() / -10));
+  page_.GetWidget(ID_PMU_SMC_FB).ShowText(ReadOut(pmu.analogInput3.GetValue() / -10));  // in tenths of a mbar
   page_.GetWidget(ID_PMU_STATUS).ShowText(pmu.statusText.load());
   page_.GetWidget(ID_PMU_PID_ENABLED).SetState(pmu.controller.enabled);
   page_.GetWidget(ID_PMU_DEGASSER_TRAP).SetState(pmu.degasserTrap);
   page_.Enable(pmu.fault, {ID_PMU_RESET_FAULT});
 
-  // The precision sensor comes calibrated. Blue: the calibration does not travel with the board.
+  // The button "Calibration" has a green lamp while the sensor is calibrated, and none while it is not. The
+  // precision sensor needs no calibration. A blue lamp warns that only the parameters hold the calibration:
+  // it stays behind when the pressure unit's board is moved to another machine.
   const bool isPrecise = PMU_HasPrecisionSensor();
   const PmuCalibrationSource source = isPrecise ? PmuCalibrationSource::eeprom : pmu.calibrationSource.load();
   TWFwidget& calibration = page_.GetWidget(ID_PMU_CALIBRATION);
   calibration.Enable(!isPrecise && UserLevel() >= levelAdministrator);
   calibration.SetStateEx(source != PmuCalibrationSource::none,
-                         source == PmuCalibrationSource::parameters ? lampBlue : lampGreen, false);
+                         source == PmuCalibrationSource::parameters ? lampBlue : lampGreen, /*blink=*/false);
 }

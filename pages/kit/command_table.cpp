@@ -5,7 +5,8 @@
 bool RunCommandTable(const TWFcommand& command, CommandTable table) {
   return std::ranges::any_of(table, [&](const CommandRow& row) {
     if (!row.ids.Contains(command.id)) return false;
-    // Only held rows get the release, so no other is told of the press: what it began would go on for ever.
+    // Only a row of the kind `held` is told of the press, because only such a row is called again at the
+    // release. What another row began at the press would not end with the release.
     const bool isPressed = row.work == TWFwork::held && command.IsPress();
     const CommandCall call{command.id, command.id - row.ids.first, isPressed};
     return UI_CarryOut(command, row.work, [&] { return row.handler(call) == CommandAnswer::done; });

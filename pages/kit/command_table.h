@@ -9,34 +9,45 @@
 #include "frameworklib/ui/window/command.h"
 #include "pages/kit/control_id.h"
 
-// The table by which a page, and the main panel, answers commands:
+// A page answers its commands by a table, and so does the main panel:
 //
 //   {ID_LOGIN, atOnce, LogIn},
 //   {ID_INK1_FILL_UP, atOnce, [this](CommandCall call) { FillUp(call.which); }},
 //   {ID_DEBUG_X_HOME, takesTime, HomeCarriage},
 //   {ID_BEEP, held, [](CommandCall call) { Beep(call.pressed); }},
 //
-// An id may have several rows, which are asked in order until one has done it. So a command that asks first,
-// and then works for long, is a row `atOnce` that answers `notMine` to go on, and a row `takesTime`.
+// Each row names the ids that it answers, how its handler works (TWFwork), and the handler itself. Several
+// rows may answer the same id. They are tried in order until one has answered the command. So a command that
+// first asks the operator, and then works for long, has two rows. The first is `atOnce`, and answers
+// `notMine` when the work is to begin. The second is `takesTime`, and does the work.
 
+/// The command as the handler of a row gets it.
 struct CommandCall {
   int id;
-  int which;     ///< its place in the row's range, from 0
-  bool pressed;  ///< of a held row: what the button moves must move exactly when this is true
+  int which;  ///< the place of `id` in the row's range, counted from 0
+  /// True when the button of a row `held` was pressed, and false when it was released. What the button moves
+  /// has to move exactly while this is true. In rows of another kind this is always false.
+  bool pressed;
 };
 
+/// How a handler has answered a command.
 enum class CommandAnswer {
   done,
-  notMine  ///< it goes on to the next row, the next page, the main panel
+  /// The command goes on to the table's next row with its id. After the last row it goes on to the next page,
+  /// and then to the main panel.
+  notMine
 };
 
-/// A function with or without a CommandCall as its argument. One that returns nothing has always done it.
+/// The function that answers the commands of a row. It may take a CommandCall or nothing. If it returns
+/// nothing, the command counts as `done`.
 class CommandHandler {
  public:
   template <class Function>
   requires std::invocable<Function, CommandCall> || std::invocable<Function> CommandHandler(
       Function function) {
     if constexpr (!std::invocable<Function, CommandCall>) {
+      // This wrapper takes the argument that the function does without. The constructor then begins anew with
+      // the wrapper.
       *this = [function](CommandCall) { return function(); };
     } else if constexpr (std::is_void_v<std::invoke_result_t<Function, CommandCall>>) {
       function_ = [function](CommandCall call) {
@@ -54,6 +65,7 @@ class CommandHandler {
   std::function<CommandAnswer(CommandCall)> function_;
 };
 
+/// A row of a command table: which commands it answers, and how.
 struct CommandRow {
   ControlRange ids;
   TWFwork work;  ///< decides the thread of the handler; `held` is for UI_MOMENTARY controls
@@ -61,5 +73,6 @@ struct CommandRow {
 };
 using CommandTable = std::initializer_list<CommandRow>;
 
-/// True when a row has done the command, or handed it to the command thread.
+/// Offers the command to the rows of the table. Returns true when a row has answered the command, or has
+/// handed it to the command thread.
 bool RunCommandTable(const TWFcommand& command, CommandTable table);

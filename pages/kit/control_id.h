@@ -2,33 +2,38 @@
 
 #include <string_view>
 
-/// A control's id, with the name by which layout files find it. Stands wherever an id is asked for.
+/// The id of a control, and the name by which layout files find the control. Can be used wherever a plain id
+/// is asked for.
 struct ControlId {
   int id;
   std::string_view name;
 
   constexpr operator int() const { return id; }
-  /// For a page that knows the control by another name.
+  /// Returns the same id with another name, for a page whose layout file knows the control by that name.
   [[nodiscard]] constexpr ControlId Named(std::string_view other) const { return {id, other}; }
 };
 
-/// Controls whose ids follow each other: one for each colour, head, line ... As one id it is the first;
-/// as a ControlRange it is all of them.
+/// A run of controls whose ids follow each other, such as one control for each colour, head or line. Where a
+/// single id is asked for, the run stands for its first control. Where a ControlRange is asked for, it stands
+/// for all its controls.
 struct ControlRun : ControlId {
   int count;
-  std::string_view memberName;
+  std::string_view memberName;  ///< the name that operator[] gives to each control
 
-  /// Counts from 0. Beyond the run lie the ids of other commands, so there it gives the id 0: a control that
-  /// the panel skips and logs, and a widget that ignores all.
+  /// Returns the control at this place of the run, counted from 0. Outside the run the ids belong to other
+  /// commands, so there the control has the id 0. The panel leaves out such a control and notes that in the
+  /// log, and the widget 0 ignores all calls.
   [[nodiscard]] constexpr ControlId operator[](int index) const {
     return {index >= 0 && index < count ? id + index : 0, memberName};
   }
+  /// Returns the same run with another name, which each of its controls gets too.
   [[nodiscard]] constexpr ControlRun Named(std::string_view other) const {
     return {{id, other}, count, other};
   }
 };
 
-/// One id, a whole run, or a range made by FromTo.
+/// Ids that follow each other, from `first` to `last`, which both belong to the range. Made of a single id,
+/// of a whole run, or by FromTo.
 struct ControlRange {
   constexpr ControlRange(int id) : first(id), last(id) {}
   constexpr ControlRange(const ControlId& control) : ControlRange(control.id) {}
@@ -39,7 +44,7 @@ struct ControlRange {
   int first, last;
 };
 
-/// With both ends.
+/// Returns the range from `first` to `last`, which both belong to it.
 [[nodiscard]] constexpr ControlRange FromTo(int first, int last) {
   ControlRange range(first);
   range.last = last;

@@ -5,34 +5,40 @@
 #include "model/parameters.h"
 #include "pages/kit/control_id.h"
 
-// The controls of the operator's pages, in the order of the ids. All pages share one set: an id is the place
-// of the control's widget, the command that it gives, and the parameter that it shows. Peers and layout files
-// know controls by these ids and names, so neither may change. A field that only shows a parameter needs
-// no line here: its id is ParmId.
+// The controls of the operator's pages, in the order of their ids. All pages share one set of ids, which are
+// the numbers from 1 to 2047. An id has three meanings: the place of the control's widget in the panel, the
+// command that the control gives, and the parameter that the control shows. Other programs and layout files
+// know the controls by these ids and names, so neither may change. A field that only shows a parameter needs
+// no line in this file, because its id is ParmId("NAME").
 //
-// A new control takes the id firstFreeControl, which then moves on; there are 2048. control_ids.cpp refuses
-// an id that another control, a parameter or a key of the machine has: a touch would do what that one does,
-// too.
+// A new control takes the id `firstFreeControl`. Whoever adds the control then raises this number to the next
+// free id. The build fails when the control has the id of another control, of a parameter or of a machine's
+// key (control_ids.cpp). A touch of the control would otherwise also do what the other one does. If a control
+// is meant to have such an id, its line names the other one: ID_…, ParmId("…") or key….
 inline constexpr int firstFreeControl = 1780;
 
-/// What a line of this file says, for that check.
+/// What a line of this file defines. The checks in control_ids.cpp look at that.
 struct ControlLine {
   ControlRange ids = 0;
-  std::string_view source{};  ///< what the id is made of
+  std::string_view source{};  ///< the text of the id, such as "ID_TEXT1[1]"
 };
+/// The entry of each line; empty for a line without a control.
 template <int line>
 inline constexpr ControlLine controlLine;
 
+/// Defines a control, whose name in layout files is `name` too.
 #define CONTROL(name, id)                        \
   inline constexpr ControlId name = {id, #name}; \
   template <>                                    \
   inline constexpr ControlLine controlLine<__LINE__> = {name, #id}
+/// Defines a run of `count` controls. In layout files the name of each single control ends in `suffix`.
 #define CONTROL_RUN(name, id, count, suffix)                             \
   inline constexpr ControlRun name = {{id, #name}, count, #name suffix}; \
   template <>                                                            \
   inline constexpr ControlLine controlLine<__LINE__> = {name, #id}
 
-// Starting up, and the operating pages.
+// Starting up, and the operating pages. ID_LOCAL is the button "pause", and ID_REMOTE the button "play".
+// ID_TEST_LOCAL and ID_TEST_REMOTE are the same two on the page of a test print.
 CONTROL(ID_INITIALIZE, dryerInitialize);
 CONTROL(ID_ENTER_MAINTENANCE, 2);
 CONTROL(ID_EMERGENCY, 3);
@@ -58,7 +64,7 @@ CONTROL(ID_PAUSE_AND_PARK, keyMediaNearEnd);
 CONTROL(ID_PRINTSTART, ParmId("Status.PrintStart"));
 CONTROL(ID_PRINTWIDTH, ParmId("Status.PrintWidth"));
 
-// The units beside the belt.
+// The units beside the belt, which the operator switches on the operating pages.
 CONTROL(ID_STATIC_BARS, ParmId("Status.ElectrostaticBars.Enable"));
 CONTROL(ID_STATIC_BARS_POWER_BUTTON, 44);
 CONTROL(ID_STATIC_BARS_DISCHARGE, ParmId("Status.ElectrostaticBars.Discharge"));
@@ -90,7 +96,8 @@ CONTROL(ID_VACUUM_PLATE_POWER_BUTTON, 84);
 CONTROL(ID_IR_MODULE, ParmId("Status.IR"));
 CONTROL(ID_IR_POWER_BUTTON, 87);
 
-// What the operating pages show.
+// What the operating pages show. ID_ENV_… show the temperature (T) and humidity (H) of the room. ID_INK1 are
+// the drops of the inks on the operating pages, and ID_COLOR1 those on the ink pages.
 CONTROL(ID_STATUS, 88);
 CONTROL(ID_JOBNAME, 89);
 CONTROL(ID_PRINTMODE, 90);
@@ -115,7 +122,7 @@ CONTROL(ID_LOCALMODEPAGE, 110);
 CONTROL_RUN(ID_INK1, 111, 8, "+i");
 CONTROL_RUN(ID_COLOR1, 119, 8, "+c");
 
-// Cleaning.
+// Cleaning the heads.
 CONTROL(ID_CLEANING, 127);
 CONTROL(ID_HEAD_STRONG_PURGE, 128);
 CONTROL(ID_HEAD_CLEANING, 129);
@@ -129,7 +136,7 @@ CONTROL(ID_CARRIAGE_MAINTENANCE, 150);
 CONTROL(ID_CAPPING_PUMPS, ParmId("CappingPumps"));
 CONTROL(ID_BACK_FROM_CLEANING, 152);
 
-// Information.
+// The information pages.
 CONTROL(ID_INFO, 154);
 CONTROL(ID_ENVHISTORY, 155);
 CONTROL(ID_PRINTEDJOBS, 156);
@@ -149,7 +156,7 @@ CONTROL(ID_CARRIAGE_SCANS, 169);
 CONTROL(ID_PRINTED_METERS, 170);
 CONTROL(ID_INSTALLED_HEADS, 171);
 
-// Media.
+// The media and how the machine prints on them.
 CONTROL(ID_ENTER_MENU_MEDIA, 172);
 CONTROL(ID_MEDIANAME, ParmId("Status.CurrentMediaName"));
 CONTROL(ID_MEDIACODE, ParmId("Status.CurrentMediaCode"));
@@ -179,7 +186,7 @@ CONTROL(ID_HEAD_HEIGHT_CHECK, 207);
 CONTROL(ID_FEEDING_SHEET_FWD, 208);
 CONTROL(ID_FEEDING_SHEET_BCK, 209);
 
-// Settings.
+// The settings.
 CONTROL(ID_SETUP, 210);
 CONTROL(ID_SETTINGS, 211);
 CONTROL(ID_ACTIVEHEADSROWS, ParmId("Settings.ActiveHeadsRows"));
@@ -225,7 +232,8 @@ CONTROL(ID_UPDATEPASSWORDS, 293);
 CONTROL(ID_LOGIN_REQUIRED_TO_PRINT, ParmId("Options.LoginRequiredToPrint"));
 CONTROL(ID_DISABLE_HTTP_AUTHENTICATION, 295);
 
-// The heads: layout, alignment, voltages.
+// The heads: layout, alignment, voltages. In the names of the runs C1 is the first colour, and H1 the first
+// row of heads. ID_FIRE6_… are the settings of the nozzle activation.
 CONTROL(ID_PARAMETERS, 297);
 CONTROL(ID_HEADS_LAYOUT, 298);
 CONTROL(ID_NUMBER_OF_COLORS, ParmId("HeadsLayout.NumberOfColors"));
@@ -273,7 +281,7 @@ CONTROL_RUN(ID_HEADVOFFSET_C1_H1, ParmId("Color%dRow%dVoltageOffset"), 64, "+n*8
 CONTROL_RUN(ID_HEAD_SUBVOFFSET_C1_H1_1, ParmId("Color%dRow%dTrim%d"), 256,
             "+(n+HeadsVoltages_Scroll_Pos)*8*4+c*4+s");
 
-// Mechanical parameters.
+// The mechanical parameters. X is the carriage.
 CONTROL(ID_MECHPARMS, 918);
 CONTROL(ID_INK_DUST_EXHAUSTER, ParmId("Settings.Enable.InkDustExauster"));
 CONTROL(ID_HEADS_ZERO_MOVETO, 928);
@@ -298,7 +306,8 @@ CONTROL(ID_UNWINDER_SENSOR_SET, 1076);
 CONTROL(ID_UNWINDER1000_SENSOR_SET, 1079);
 CONTROL(ID_UNWINDER500_SENSOR_SET, 1080);
 
-// Ink supply.
+// The ink supply. L2MAX and L2MIN are the lamps for a carriage tank that is full or low. Those with a 2 at
+// the end belong to the second tank of each ink, which only the model Corvina has.
 CONTROL(ID_INKSUPPLYPARMS, 1101);
 CONTROL(ID_VACUUM_TYPE, ParmId("InkSupply.VacuumType"));
 CONTROL(ID_NUMBER_OF_TANKS, ParmId("InkSupply.NumberOftanks"));
@@ -325,7 +334,9 @@ CONTROL(ID_INKSUPPLY_AIR_TRAP, 1254);
 CONTROL(ID_INKSUPPLY_AIR_TRAP2, 1255);
 CONTROL(ID_DEBUG_DEGASSER_POWER, 1256);
 
-// The pressure unit, spitting and recirculation.
+// The pressure unit (PMU), spitting and recirculation. NEG and POS stand for the unit's vacuum tank and
+// pressure tank. CKD is the sensor for the pressure of the ink, and SMC the sensor in the unit's pressure
+// regulator. ID_T_… are the titles of the rows.
 CONTROL(ID_PMU_NEG_PRESS_MIN, ParmId("InkSupply.PMU.NegativePressureMin"));
 CONTROL(ID_PMU_NEG_PRESS_CURRENT, 1258);
 CONTROL(ID_PMU_NEG_PRESS_MAX, ParmId("InkSupply.PMU.NegativePressureMax"));
@@ -392,7 +403,8 @@ CONTROL(ID_FEEDING_STEP_TEST, 1342);
 CONTROL(ID_FEEDING_STEP_ADVANCE, ParmId("Status.Test.FeedStepMM"));
 CONTROL(ID_TEST_BITMAP, 1345);
 
-// Diagnostics of the heads and of the axes.
+// Diagnostics of the heads and of the axes. X is the carriage, Y the belt, Z the height of the heads, and S
+// the moving roll.
 CONTROL(ID_HEADS_DIAGNOSTICS, 1347);
 CONTROL(ID_BOARDSPOWER, ParmId("Status.BoardsPower"));
 CONTROL(ID_HEADS_REINIT, 1349);
@@ -454,7 +466,7 @@ CONTROL(ID_DEBUG_CAPPING_WATER, ParmId("CappingWater"));
 CONTROL(ID_LED_CAPPING_UP, 1412);
 CONTROL(ID_LED_CAPPING_DOWN, 1413);
 
-// Diagnostics of wiper and washer, signals.
+// Diagnostics of wiper and washer, and of the beeper and the beacons.
 CONTROL(ID_DEBUG_WIPER_ENCODER, 1414);
 CONTROL(ID_LED_WIPER_START, 1416);
 CONTROL(ID_LED_WIPER_END, 1417);
@@ -485,7 +497,8 @@ CONTROL(ID_BEEP, 1443);
 CONTROL(ID_REDFLAG, ParmId("RedBeacon"));
 CONTROL(ID_YELLOWFLAG, ParmId("YellowBeacon"));
 
-// Logs, and the devices.
+// The page of the logs, where ID_CTRL… ask the heads' controllers for their state, and the devices that can
+// be switched off (ID_DEV_…).
 CONTROL(ID_BACKUP_LOGS, 1448);
 CONTROL(ID_DEBUG_VIEWLOG_FROM_PARMS, 1450);
 CONTROL(ID_CTRL1_LOG, 1451);
@@ -515,7 +528,8 @@ CONTROL(ID_DEV_CARRIAGE_TANK5678_HEATER, ParmId("Devices.Enable.CarriageTankHeat
 CONTROL(ID_DEV_FOLD_SENSORS, ParmId("Devices.Enable.FoldSensors"));
 CONTROL(ID_DEV_SAFETY_PLC, ParmId("Devices.Enable.SafetyPLC"));
 
-// Ways back, the jog cross and the keypads.
+// Ways back, the arrows that jog the machine, and the keypads for positions. The arrows that end in HG stand
+// on the keypad for the head gap, and those in MP on the keypads for the positions of axes.
 CONTROL(ID_SAVEPARMS, 1482);
 CONTROL(ID_BACK, 1483);
 CONTROL(ID_UP, 1484);
@@ -528,7 +542,7 @@ CONTROL(ID_LEFT_MP, 1490);
 CONTROL(ID_RIGHT_MP, 1491);
 CONTROL(ID_CURRENT_VALUE, 1492);
 
-// Without a meaning of their own: any page may number its lamps, lines and texts with these.
+// These controls have no meaning of their own. Any page may use them for its lamps, lines, texts and buttons.
 CONTROL(ID_LED0, 1493);
 CONTROL_RUN(ID_LED1, 1494, 32, "+l");
 CONTROL_RUN(ID_TREE1, 1527, 32, "+t_count-1");
@@ -549,21 +563,23 @@ CONTROL_RUN(ID_UNIT1, 1665, 32, "+(l_count-l_start)");
 CONTROL(ID_XXX1, 1697);
 CONTROL(ID_XXX4, 1700);
 
-// The dryer program.
+// The dryer that has a program of its own.
 CONTROL(ID_DRYER_POWER_CONTROL, dryerPowerToggle);
 CONTROL(ID_DRYER_TEMPERATURE_1, 1722);
 CONTROL(ID_DRYER_TEMPERATURE_2, 1723);
 CONTROL(ID_DRYER_TEMPERATURE_3, 1724);
 CONTROL(ID_DRYER_TEMPERATURE_4, 1725);
 
-// The two motors of the Z axis: ten ids for each row.
+// The page for the two motors that raise the heads of the model Corvina. Each of its rows has ten ids: the
+// first for the position, the others for the buttons.
 CONTROL_RUN(ID_ZM_ENCODER, 1730, 50, "+i*N_IDS");
 CONTROL(ID_M1_UP, ID_ZM_ENCODER[14]);
 CONTROL(ID_M1_DOWN, ID_ZM_ENCODER[15]);
 CONTROL(ID_M2_UP, ID_ZM_ENCODER[34]);
 CONTROL(ID_M2_DOWN, ID_ZM_ENCODER[35]);
 
-// A command that no control gives. The page that has a control of this id must not pass it on.
+// This is a command that no control gives. The page of the two motors has its first position under the same
+// id, so that page must not let the main panel answer the id.
 CONTROL(ID_LEAVE_MEDIA_PAGE, ID_ZM_ENCODER);
 
 #undef CONTROL

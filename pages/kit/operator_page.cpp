@@ -8,6 +8,7 @@
 
 namespace {
 
+/// Calls `act` for each id in the ranges.
 void ForEach(std::initializer_list<ControlRange> ranges, const std::function<void(int id)>& act) {
   for (const ControlRange& range : ranges) {
     for (int id = range.first; id <= range.last; ++id) act(id);
@@ -16,7 +17,7 @@ void ForEach(std::initializer_list<ControlRange> ranges, const std::function<voi
 
 }  // namespace
 
-void OperatorPage::DeclareControls(TWFpage& target, bool /*embedded*/) {
+void OperatorPage::DeclareControls(TWFpage& target, bool /*outOfSight*/) {
   ClearControls();
   statuses_.clear();
   PageBuilder builder(target, statuses_);
@@ -43,10 +44,13 @@ void OperatorPage::Show(bool show, std::initializer_list<ControlRange> ids) {
 
 void OperatorPage::SetScrollRange(ScrollRange range) {
   TWFwidget& bar = GetWidget(ID_SCROLL);
+  // The widget 0 stands in for a scroll bar that this page must not change. It ignores calls, but its members
+  // could still be written.
   if (bar.id == 0) return;
   const int position = std::clamp(range.position, 0, std::max(0, range.total - range.visible));
   const auto wanted = std::tuple(range.total, range.visible, position, range.pageStep);
 
+  // Other threads draw too, so the numbers change only under the drawing lock.
   const auto drawing = Window().LockDrawing();
   auto shown = std::tie(bar.rowsTotal, bar.rowsVisible, bar.scrollPosition, bar.pageStep);
   if (shown == wanted) return;

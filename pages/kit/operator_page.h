@@ -11,51 +11,64 @@
 #include "pages/kit/page_builder.h"
 
 /// The base of the operator's pages. A page declares its controls with a PageBuilder, answers commands by a
-/// CommandTable, and keeps its widgets up to date with plain calls in Refresh.
+/// CommandTable, and keeps its controls up to date in Refresh.
 ///
-/// What the layout depends on is noted in Declare and compared in Refresh:
+/// Which controls a page has is decided in Declare, and can depend on values of the machine. The page notes
+/// these values in Declare, and compares them in Refresh. When a value has changed, the page is built anew.
+/// Here `declaredJobState_` is a member in which the page has noted the state of the job:
 ///   if (JobState != declaredJobState_) return Redisplay();
-/// A live value goes into its control by TWFwidget::ShowText. SetText would write it into a field's parameter
-/// too, over what the operator is typing.
 ///
-/// GUI thread, but for the rows of the table that take time.
+/// A control shows a changing value by TWFwidget::ShowText. SetText would also write the value into the
+/// parameter of a field, over what the operator is typing.
+///
+/// All functions run on the GUI thread, except the handlers of the kind `takesTime`, which run on the command
+/// thread.
 class OperatorPage : public TWFpage {
  public:
   using enum TWFwork;
 
   explicit OperatorPage(std::string_view name) : TWFpage(name) {}
 
-  void DeclareControls(TWFpage& target, bool embedded) final;
+  void DeclareControls(TWFpage& target, bool outOfSight) final;
 
-  /// For OnCommand. Tells the browsers of a command that the table has; others go to OnOtherCommand.
+  /// Answers the command by the table, and then tells the browsers that follow the program to look for
+  /// changed parameters. Hands a command that no row has answered to OnOtherCommand. Returns true when the
+  /// command is answered. To be called in OnCommand.
   bool RunCommand(const TWFcommand& command, CommandTable table);
 
-  /// For Refresh: gives each control that was declared with `Shows` its status as its state.
+  /// Shows the machine's status in all controls that were declared with `Shows`: what `readStatus` returns
+  /// for a control's code becomes the control's state. To be called in Refresh.
   void ShowStatus(const std::function<int(StatusCode)>& readStatus);
 
-  // The page's widgets, in whatever window shows it. An id that it has not declared does no harm.
+  // These two change the page's controls with the given ids, in whatever window shows the page. An id that no
+  // control has at the moment is ignored.
   void Enable(bool enable, std::initializer_list<ControlRange> ids);
   void Show(bool show, std::initializer_list<ControlRange> ids);
 
-  /// In rows.
+  /// What a scroll bar scrolls, counted in rows of the list.
   struct ScrollRange {
     int total, visible;
-    int position = 0;  ///< the first one shown; held inside the range
-    int pageStep = 0;  ///< 0: those that are visible
+    int position = 0;  ///< the first visible row; a position beyond the end becomes the last possible one
+    int pageStep = 0;  ///< how far a touch beside the thumb scrolls; 0: by all visible rows
   };
-  /// Of the scroll bar ID_SCROLL, which starts empty whenever the page is displayed.
+  /// Tells the page's scroll bar ID_SCROLL what it scrolls. To be called again whenever the page was
+  /// displayed, because its scroll bar then is empty.
   void SetScrollRange(ScrollRange range);
+  /// Returns the first visible row.
   [[nodiscard]] int ScrollPosition() { return GetWidget(ID_SCROLL).scrollPosition; }
 
  private:
-  /// Called anew whenever the page is displayed, or built out of sight for a browser.
+  /// Declares the page's controls. Called each time the page is built: when it is displayed, when another
+  /// page embeds it, and when it is built out of sight for a browser.
   virtual void Declare(PageBuilder& page) = 0;
 
+  /// The controls that show a status of the machine, as they were declared last.
   std::vector<PageBuilder::Status> statuses_;
 };
 
-/// Declares the shown page anew, and draws it. Any thread.
+/// Builds the page that the panel shows anew, so that the page can declare other controls than before. Any
+/// thread.
 void Redisplay();
 
-/// Of the operator who is logged in: levelNone to levelDeveloper. Any thread.
+/// Returns the access level of the operator who is logged in, from levelNone to levelDeveloper. Any thread.
 [[nodiscard]] int UserLevel();

@@ -6,6 +6,7 @@
 
 namespace {
 
+/// Returns the description of one control, as TWFpage::AddControls takes it.
 TWFcontrolRun OneControl(ControlId id, PageFace face, std::uint32_t style, PagePlace place) {
   return {.id = id,
           .name = id.name,
@@ -22,6 +23,7 @@ TWFcontrolRun OneControl(ControlId id, PageFace face, std::uint32_t style, PageP
 
 double PixelsBelow(double y, int pixels) {
   const TWFpanelApi::Grid& grid = ThePanel->Design();
+  // The first term is where TWFwndApi::ComputePosition puts `y`.
   return Pixels(plat::clamp_to_integer<int>(grid.cellHeight * y + grid.marginY) + pixels);
 }
 
@@ -45,6 +47,7 @@ void PageBuilder::AddRow(ControlId first, const std::vector<std::string>& captio
 }
 
 PageBuilder::Added PageBuilder::Label(PageFace text, std::uint32_t style, PagePlace place) {
+  // Layout files tell these texts apart by the id, which Add puts behind the name.
   return Add(ID_TEXT1[labels_++].Named("label++"), text, UI_LABEL | style, place);
 }
 

@@ -12,20 +12,25 @@
 
 class TWFpage;
 
-/// In cells of the panel's grid, from its top left corner. A size of 0 is that of the text or picture.
+/// Where a control stands and how large it is, in cells of the panel's grid. The place counts from the grid's
+/// top left corner. A control with the width or height 0 is as large as its text or picture.
 struct PagePlace {
   double x = 0, y = 0, width = 0, height = 0;
 };
-/// As x: where the control before ends; as y: below it. After a frame: at the frame's own corner.
+/// A place beside the control that was declared before. As `x` this is the right edge of that control, and as
+/// `y` its lower edge. After a frame both lead to the frame's own top left corner.
 inline constexpr double afterLast = -1;
-/// Any measure of a place in pixels. Add and subtract inside the brackets.
+/// Returns a number of pixels as a member of PagePlace takes it. To add or subtract pixels, do so inside the
+/// brackets.
 [[nodiscard]] constexpr double Pixels(int pixels) {
   return TWFwndApi::InPixels(pixels);
 }
-/// As y: so many pixels below the place `y`, which is in cells.
+/// Returns the place that lies `pixels` pixels below the place `y`, as the member `y` of PagePlace takes it.
+/// The argument `y` is in cells.
 [[nodiscard]] double PixelsBelow(double y, int pixels);
 
-/// What a control shows: a caption, a picture, or both. It only looks at the texts: do not keep it.
+/// What a control shows: a caption, a picture, or both. A PageFace does not copy the texts, so it must not
+/// outlive them.
 struct PageFace {
   constexpr PageFace(const char* caption) : caption(caption) {}
   PageFace(const std::string& caption) : caption(caption) {}
@@ -33,14 +38,17 @@ struct PageFace {
 
   std::string_view caption, icon = {};
 };
+/// Returns the face of a control that shows only the picture with this name.
 [[nodiscard]] constexpr PageFace Icon(std::string_view name) {
   return {"", name};
 }
 
-/// In a style: the colour of the control's lamp, which is lit while its state is not 0.
+/// The colour of a control's lamp, to be added to the control's style. The lamp is lit while the control's
+/// state is not 0.
 enum PageLamp : std::uint32_t { lampGreen = 1, lampRed, lampYellow, lampBlue, lampGrey };
 
-/// Declares the controls of a page, one call for each; conditions and runs are plain `if` and `for`:
+/// Declares the controls of a page, one control with each call. A plain `if` or `for` around the call makes a
+/// control depend on a condition, or makes several that are alike:
 ///
 ///   page.Embed("MenuParms", ID_INKSUPPLYPARMS);
 ///   page.Label("Ink\ninlet", UI_CENTER, {1, y, 0.8, 0.55});
@@ -49,46 +57,52 @@ enum PageLamp : std::uint32_t { lampGreen = 1, lampRed, lampYellow, lampBlue, la
 ///         .Shows(ForInk(StatusCode::inkValveA, c));
 ///   }
 ///
-/// Where two controls overlap, the one that was declared first gets the touch. GUI thread.
+/// Where two controls overlap, a touch goes to the control that was declared first, unless the other has the
+/// style UI_LINKED. GUI thread.
 class PageBuilder {
  public:
+  /// A control that shows a status of the machine.
   struct Status {
     int id;
     StatusCode code;
   };
 
-  /// The control that was just declared.
+  /// The control that has just been declared.
   struct Added {
-    /// Its state is that status of the machine: see OperatorPage::ShowStatus.
+    /// Makes the control show this status of the machine, which OperatorPage::ShowStatus keeps up to date.
     void Shows(StatusCode code) const { statuses.push_back({id, code}); }
 
     int id;
     std::vector<Status>& statuses;
   };
 
-  /// The controls go to `target`, what they show of the machine to `statuses`.
+  /// Adds the controls to `target`, and to `statuses` those that show a status of the machine.
   PageBuilder(TWFpage& target, std::vector<Status>& statuses) : target_(target), statuses_(statuses) {}
 
-  /// The control's name ends in its id: "ID_HOME (26)".
+  /// Declares a control. The name by which layout files find the control gets the id at its end: "ID_HOME
+  /// (26)".
   Added Add(ControlId id, PageFace face, std::uint32_t style, PagePlace place);
-  /// The same with the plain name, as TWFpage::AddControlsCopy gives it.
+  /// Does the same as Add, but leaves the id out of the name: "ID_HOME".
   Added AddCopy(ControlId id, PageFace face, std::uint32_t style, PagePlace place);
-  /// One control for each caption, side by side from `first` on, and numbered in their names: "ID_BIDIR1+2".
-  /// The place is in cells.
+  /// Declares one control for each caption, side by side. Their ids follow each other from `first` on, and
+  /// their names are numbered: "ID_BIDIR1", "ID_BIDIR1+1". `place` is that of the first control. Its width
+  /// has to be in cells, because it is also the distance between two controls.
   void AddRow(ControlId first, const std::vector<std::string>& captions, std::uint32_t style,
               PagePlace place);
-  /// A text with the next free id of ID_TEXT1. A page takes these ids either so or by hand.
+  /// Declares a text. The first text of a page gets the first id of the run ID_TEXT1, the next text the
+  /// second id, and so on. The page must not give these ids to other controls.
   Added Label(PageFace text, std::uint32_t style, PagePlace place);
-  /// A frame with a title, drawn around the place. It has no id.
+  /// Draws a frame with a title around the place. The frame has no id.
   void Frame(std::string_view title, PagePlace place, std::uint32_t style = 0);
 
-  /// Puts a menu's buttons into the page, with one of them selected.
+  /// Adds the buttons of a menu, which is a page of its own, to this page. The button `selectedId` is shown
+  /// selected.
   void Embed(std::string_view menu, int selectedId);
-  /// The same for a page that selects nothing.
+  /// Adds the controls of another page to this page, and leaves the selected button as it is.
   void Embed(std::string_view page);
 
  private:
   TWFpage& target_;
   std::vector<Status>& statuses_;
-  int labels_ = 0;
+  int labels_ = 0;  ///< how many texts Label has declared
 };

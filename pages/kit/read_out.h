@@ -2,5 +2,6 @@
 
 #include <string>
 
-/// A measured value for the operator: with one decimal, and without the sign of one that rounds to zero.
+/// Returns a measured value as a text for the operator, with one decimal. A value that rounds to zero is
+/// shown without a sign.
 [[nodiscard]] std::string ReadOut(double value);

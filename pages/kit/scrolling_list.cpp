@@ -2,6 +2,7 @@
 
 namespace {
 
+/// Shows a row in the control of its line. A row without a shade of its own gets the shade `otherwise`.
 void Fill(TWFwidget& widget, const ScrollingList::Row& row, ScrollingList::Shade otherwise) {
   widget.SetColumns(row.columns);
   ScrollingList::SetShade(widget, row.shade.value_or(otherwise));
@@ -19,14 +20,16 @@ void ScrollingList::Declare(PageBuilder& builder) const {
 
 void ScrollingList::Draw(TWFwndApi& window) const {
   const auto drawing = window.LockDrawing();
+  // Null stands for the skin's background, and the four zeros below for the whole window.
   window.SetBackground(nullptr);
   const auto& [left, top, right, bottom] = layout_.ground;
-  window.Background().DrawSkinImage(left, top, right - left, bottom - top, 0, true);
+  window.Background().DrawSkinImage(left, top, right - left, bottom - top, /*bevel=*/0, /*filled=*/true);
   window.RestoreBackground(0, 0, 0, 0);
 }
 
 void ScrollingList::Show(int rowCount, const std::function<Row(int row, int line)>& rowAt) const {
   page_.SetScrollRange({.total = rowCount, .visible = layout_.lines, .position = page_.ScrollPosition()});
+  // The position is read only now, because a list that has become shorter can have changed it.
   const int first = page_.ScrollPosition();
   for (int line = 0; line < layout_.lines; ++line) {
     const int row = first + line;
@@ -39,6 +42,7 @@ PagePlace ScrollingList::PlaceOnLine(int line, double x, double width) const {
 }
 
 void ScrollingList::SetShade(TWFwidget& widget, Shade shade) {
+  // The numbers are red, green, blue and opacity, each from 0 to 255.
   if (shade == Shade::title) return widget.SetFillColor(200, 220, 250, 128);
   widget.SetFillColor(220, 220, 220, shade == Shade::even ? 128 : 64);
 }

@@ -8,40 +8,52 @@
 
 #include "pages/kit/operator_page.h"
 
-/// Rows of text on striped lines, with the scroll bar ID_SCROLL. The page calls Declare and Draw in its own,
-/// and Show whenever the rows have changed and on the command ID_SCROLL. Only the rows in sight are asked
-/// for, so a list may be of any length. GUI thread.
+/// A list of texts on striped lines, with the scroll bar ID_SCROLL beside them. Its page calls Declare and
+/// Draw in its own functions of these names. The page calls Show whenever the rows have changed, and when the
+/// scroll bar gives the command ID_SCROLL. Only the visible rows are asked for, so a list may be of any
+/// length. GUI thread.
 class ScrollingList {
  public:
   struct Layout {
-    int lines;                  ///< so many rows are in sight
-    ControlRun ids = ID_LIST1;  ///< of the lines
-    std::uint32_t style;
-    double x, width;      ///< of the lines, in cells
-    int top, lineHeight;  ///< pixels; the header ID_LIST0, if the page declares one, belongs on line -1
+    int lines;                  ///< the number of visible rows
+    ControlRun ids = ID_LIST1;  ///< the controls that show the lines
+    std::uint32_t style;        ///< the style of these controls
+    double x, width;            ///< the left edge and the width of the lines, in cells
+    /// The upper edge of the first line and the height of each line, in pixels. A page can declare the
+    /// control ID_LIST0 as a header of the list. The header belongs on the line -1.
+    int top, lineHeight;
     PagePlace scrollBar;
-    TWFrect ground;  ///< the sunken field behind it all
+    TWFrect ground;  ///< the framed field behind the lines, in pixels
   };
 
+  /// The colour behind a line. In a list the lines `even` and `odd` take turns.
   enum class Shade { even, odd, title };
+  /// What a line of the list shows.
   struct Row {
-    std::string text = {};  ///< '|' parts its columns
-    std::vector<TWFwidget::Column> columns = {};
-    std::optional<Shade> shade = {};  ///< none: that of its line
+    std::string text = {};                        ///< '|' separates the columns
+    std::vector<TWFwidget::Column> columns = {};  ///< their widths and alignments; empty for a single text
+    std::optional<Shade> shade = {};              ///< empty: the shade of the line on which the row stands
   };
 
   ScrollingList(OperatorPage& page, const Layout& layout) : page_(page), layout_(layout) {}
 
+  /// Declares the controls of the lines and the scroll bar.
   void Declare(PageBuilder& builder) const;
-  /// The page's background, and the list's ground on it.
+  /// Draws the page's background, and on it the field behind the lines.
   void Draw(TWFwndApi& window) const;
-  /// `rowAt` is told which row is wanted, and on which line it will stand. Lines without a row are emptied.
+  /// Brings the visible lines up to date for a list of `rowCount` rows. `rowAt` returns the row with the
+  /// number `row`, and is also told on which line that row will stand. Both count from 0. Lines without a row
+  /// are emptied.
   void Show(int rowCount, const std::function<Row(int row, int line)>& rowAt) const;
 
-  // For the header, and for controls that the page puts beside the lines.
+  // The next four also serve the header, and controls that the page puts beside the lines.
+  /// Returns the place of a control on a line. `x` and `width` are in cells.
   [[nodiscard]] PagePlace PlaceOnLine(int line, double x, double width) const;
+  /// Returns the shade of the line or row with this number.
   [[nodiscard]] static Shade Stripe(int number) { return number % 2 == 0 ? Shade::even : Shade::odd; }
+  /// Fills the ground behind the control with the colour of this shade.
   static void SetShade(TWFwidget& widget, Shade shade);
+  /// Shows the header in the control ID_LIST0, which the page has to declare itself.
   void ShowHeader(const Row& header) const;
 
  private:

@@ -17,7 +17,7 @@ std::string UsbStick::PlainName(std::string name) {
   constexpr std::string_view forbidden = "/\\|<>*?:";
   std::ranges::replace_if(
       name, [&](char c) { return forbidden.find(c) != forbidden.npos; }, '_');
-  // Such a file would be hidden.
+  // A dot at the beginning would hide the file.
   for (auto c = name.begin(); c != name.end() && *c == '.'; ++c) *c = '_';
   return name;
 }

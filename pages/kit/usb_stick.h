@@ -6,16 +6,21 @@
 #include <string_view>
 #include <vector>
 
-/// The drive that the operator has plugged in. It may be pulled at any moment. Any thread but the cycle.
+/// A USB stick that the operator has plugged in. He may pull the stick at any moment, so every use of its
+/// files can fail. Any thread but the automation cycle.
 class UsbStick {
  public:
-  /// The first of "D:" to "J:" that is there.
+  /// Returns the stick in the first of the drives "D:" to "J:" that exists, or nothing when none of them
+  /// does.
   [[nodiscard]] static std::optional<UsbStick> Find();
-  /// With '_' for every character that a file's name can't have.
+  /// Returns `name` with '_' in place of characters such as '/' and '?', which a file's name can't have, and
+  /// in place of dots at the beginning.
   [[nodiscard]] static std::string PlainName(std::string name);
 
+  /// Returns the path of the file with this name on the stick.
   [[nodiscard]] std::string Path(std::string_view name) const;
-  /// The names of the first 32 files that match.
+  /// Returns the names of the files that match one of the patterns, such as "*.zip". These are 32 names at
+  /// most.
   [[nodiscard]] std::vector<std::string> List(std::initializer_list<std::string_view> patterns) const;
 
  private:

@@ -8,16 +8,18 @@
 #include "frameworklib/automation/control/flag.h"
 #include "platform/threads/shared.h"
 
-// For pages whose layout depends on words of the machine: armed in Declare, asked in Refresh. GUI thread.
+// A page whose controls depend on words of the machine notices by a watch when such a word changes. The watch
+// is set up in the page's Declare, and asked in Refresh. GUI thread.
 
-/// Tells each change of a word once.
+/// Watches one word, and tells each of its changes once.
 template <class T>
 class ValueWatch {
  public:
   explicit ValueWatch(const plat::Shared<T>& word) : word_(word) {}
 
-  /// Takes the word's value as known, and returns it.
+  /// Notes and returns the word's present value. Changed then tells only later changes.
   T Arm() { return seen_ = word_; }
+  /// Returns true when the word has changed since the last call of Arm or of this function.
   [[nodiscard]] bool Changed() {
     const T before = seen_;
     return Arm() != before;
@@ -28,11 +30,13 @@ class ValueWatch {
   T seen_{};
 };
 
-/// The same for up to 32 flags.
+/// Watches a set of up to 32 flags.
 class FlagSetWatch {
  public:
+  /// Takes all flags out of the set.
   void Clear() { *this = {}; }
-  // Both answer as Changed does.
+  // Add takes one more flag into the set, and Set replaces the whole set. Both then return what Changed
+  // returns.
   bool Add(const TWFflag& flag) {
     flags_.push_back(&flag);
     return Changed();
@@ -42,15 +46,16 @@ class FlagSetWatch {
     return Changed();
   }
 
+  /// Returns true when the flags differ from what the last call of Changed, Add or Set has read.
   [[nodiscard]] bool Changed() {
     std::uint32_t mask = 0;
     for (const TWFflag* flag : flags_) mask = mask << 1 | (flag->load() & 1U);
     return std::exchange(mask_, mask) != mask;
   }
-  /// None was set when it last looked.
+  /// Returns true when no flag was set at the last call of Changed, Add or Set.
   [[nodiscard]] bool IsClear() const { return mask_ == 0; }
 
  private:
   std::vector<const TWFflag*> flags_;
-  std::uint32_t mask_ = 0;
+  std::uint32_t mask_ = 0;  ///< a bit for each flag, as it was read last
 };
