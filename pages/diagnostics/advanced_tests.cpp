@@ -11,16 +11,19 @@
 
 namespace {
 
+// The styles of the controls. Those with `service` need the access level of an administrator.
 constexpr std::uint32_t service = UI_LEVEL(levelAdministrator), serviceButton = UI_BUTTON | service;
 constexpr std::uint32_t number = UI_EDIT | UI_RIGHT, list = UI_EDIT | UI_LEFT;
 
+/// The button that prints a test pattern, with its place on the page in cells.
 struct Pattern {
   ControlId id;
   const char* caption;
   double x, y;
 };
-/// Those for the carriage, which need the heads ready and the covers closed.
-constexpr Pattern carriagePatterns[] = {
+/// Test patterns for a service engineer. They can be printed only while the heads are ready and all covers
+/// are closed.
+constexpr Pattern servicePatterns[] = {
     {ID_X_ALIGNMENT_TEST_FINE, "X Fine forward", 1.5, 4},
     {ID_X_ALIGNMENT_TEST_FINE_REV, "X Fine reverse", 3, 4},
     {ID_SLANT_REL_BLACK, "Slant rel. black", 1.5, 4.75},
@@ -32,6 +35,7 @@ constexpr Pattern carriagePatterns[] = {
     {ID_X_SW_ENC_CHECK, "X encoder check", 1.5, 7},
 };
 
+/// Declares the settings of the test prints. The buttons "1" to "8" choose the inks that take part.
 void AddSettings(PageBuilder& page) {
   page.Add(ID_ACTIVEHEADSROWS, "Active rows", list, {1.5, 0, 1, 1});
   page.Add(ID_PRINTSTART, "Print start", number, {2.75, 0, 1, 1});
@@ -45,12 +49,14 @@ void AddSettings(PageBuilder& page) {
   page.Add(ID_TESTDOTSIZE, "Dot size", UI_EDIT | UI_CENTER, {6.5, 2.5, 1, 1});
 }
 
+/// Declares the buttons that start the test prints.
 void AddPatterns(PageBuilder& page) {
   const auto at = [](double x, double y) { return PagePlace{x, y, 1.5, 0.75}; };
   page.Add(ID_FULLDENSITY, "Full density", UI_BUTTON, at(6, 4));
   page.Add(ID_TESTDRAW_ALL_LEVELS, "All levels test draw", UI_BUTTON, at(6, 4.75));
   page.Add(ID_TESTDRAW, "Test draw", UI_BUTTON, at(6, 5.5));
-  for (const auto& [id, caption, x, y] : carriagePatterns) page.Add(id, caption, serviceButton, at(x, y));
+  for (const auto& [id, caption, x, y] : servicePatterns) page.Add(id, caption, serviceButton, at(x, y));
+  // The VXK family has a check of the carriage's two encoders, where the other models have a test print.
   if (ModelIs(models::vxkFamily)) {
     page.Add(ID_X_DUAL_ENC_CHECK, "Dual X encoder check", serviceButton | lampBlue, at(3, 7));
   } else {
@@ -61,6 +67,7 @@ void AddPatterns(PageBuilder& page) {
   page.Add(ID_FEEDING_STEP_ADVANCE, "Step (mm)", number | service, {3, 9, 1, 1});
   page.Add(ID_FEEDING_COMP_TEST, "Feeding cross", UI_BUTTON | UI_CENTER | UI_FONT_SMALL,
            {4.5, 9.2, 1.5, 0.8});
+  // "WF" is the test print for the waveforms. Only the maker's engineers get to see its button.
   if (UserLevel() > levelAdministrator) page.Add(ID_TEST_WF_SPEED, "WF", serviceButton, {4.5, 4, 0.5, 0.75});
 }
 
@@ -76,6 +83,7 @@ void UI_PAGE_AdvancedTests::Declare(PageBuilder& page) {
 void UI_PAGE_AdvancedTests::OnEnter() {
   for (int channel = 0; channel < inkChannelLimit; ++channel) {
     const bool isInUse = InkChannelInUse(channel);
+    // An ink that the machine does not use can't be chosen, and an earlier choice of it ends here.
     if (!isInUse) Parm("Color%dTestPrint", channel).SetInt(0);
     TWFwidget& button = GetWidget(ID_TESTCOLOR1[channel]);
     button.RefreshValue();
@@ -87,16 +95,19 @@ void UI_PAGE_AdvancedTests::OnEnter() {
 }
 
 void UI_PAGE_AdvancedTests::Refresh(bool /*timerTick*/) {
-  const bool isClosed = CTRL_GetStatusBits({StatusCode::carriageHalt, StatusCode::mediaHalt}) == 0;
-  const bool mayPrint = isClosed && HeadsAreReady();
-  for (const Pattern& pattern : carriagePatterns) Enable(mayPrint, {pattern.id});
+  const bool areCoversClosed = CTRL_GetStatusBits({StatusCode::carriageHalt, StatusCode::mediaHalt}) == 0;
+  const bool mayPrint = areCoversClosed && HeadsAreReady();
+  for (const Pattern& pattern : servicePatterns) Enable(mayPrint, {pattern.id});
   Enable(mayPrint, {ID_X_DUAL_ENC_CHECK, ID_TEST_GRID, ID_TEST_BITMAP, ID_FEEDING_STEP_TEST});
-  Enable(isClosed && HeadsInitState != HeadsStateCode::initializing, {ID_FULLDENSITY});
-  Enable(UserLevel() >= levelDeveloper ? isClosed : mayPrint, {ID_TESTDRAW_ALL_LEVELS, ID_TESTDRAW});
+  // "Full density" is offered even when the heads are off or have failed, but not while they are starting.
+  Enable(areCoversClosed && HeadsInitState != HeadsStateCode::initializing, {ID_FULLDENSITY});
+  // A developer may start the two kinds of "Test draw" whatever state the heads are in.
+  Enable(UserLevel() >= levelDeveloper ? areCoversClosed : mayPrint, {ID_TESTDRAW_ALL_LEVELS, ID_TESTDRAW});
   GetWidget(ID_X_DUAL_ENC_CHECK).SetState(DualXCheckRunning != 0);
 }
 
 bool UI_PAGE_AdvancedTests::OnCommand(const TWFcommand& command) {
+  // The main panel starts all other test prints, each by the id of its button.
   const CommandTable table = {
       {ID_FEEDING_COMP_TEST, atOnce, DrawTest},
       {ID_FULLDENSITY_PRINTMODE, atOnce, TakeTestPrintMode},

@@ -2,7 +2,8 @@
 
 #include "pages/kit/operator_page.h"
 
-/// The test patterns that a technician prints, with their settings.
+/// The page from which a service engineer prints test patterns. It also holds the settings of all test
+/// prints.
 class UI_PAGE_AdvancedTests final : public OperatorPage {
  public:
   UI_PAGE_AdvancedTests() : OperatorPage("AdvancedTests") {}

@@ -15,16 +15,22 @@
 
 namespace {
 
+// The styles of the buttons. `adjust` needs the access level of an administrator, and `service` that of the
+// maker. `overwrite` is for buttons that give a sensor another position. They work only when they are held
+// for 3 s.
 constexpr std::uint32_t adjust = UI_BUTTON | UI_LEVEL(levelAdministrator);
 constexpr std::uint32_t service = UI_BUTTON | UI_LEVEL(levelTWAdministrator);
 constexpr std::uint32_t overwrite = service | UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR;
 
+/// A button in the row of an axis.
 struct Button {
   PageFace face;
   std::uint32_t style;
-  const char* key = nullptr;  ///< for the drive's SetConfig; null: it jogs
-  bool moves = false;
+  /// The technician's command that the button gives the driver (see DualZaxis). Null for a button that jogs.
+  const char* key = nullptr;
+  bool moves = false;  ///< true when this command turns the motor
 };
+// The two buttons that jog a single motor for as long as they are held.
 constexpr Button up = {Icon("Icon_Heads_up"), service | UI_MOMENTARY};
 constexpr Button down = {Icon("Icon_Heads_down"), service | UI_MOMENTARY};
 
@@ -57,13 +63,15 @@ constexpr Button encoder2Buttons[] = {
     {"Copy from E1", overwrite, "E2_CopyFromE1"},
 };
 
+/// The row of one axis of the driver: of both motors together, of one motor, or of one sensor ("encoder").
 struct Row {
   const char* name;
   DualZaxis::Axis axis;
-  int line;  ///< of the page
+  int line;  ///< where the row stands on the page, from 0; headings stand on the lines between
   std::span<const Button> buttons;
 
-  /// All other rows begin with a button "Home", and have buttons only while their axis or motor is ready.
+  /// True for the row of a sensor, which always has its buttons. Every other row begins with the button
+  /// "Home", and has buttons only while its axis is ready.
   [[nodiscard]] constexpr bool IsEncoder() const { return axis >= DualZaxis::sensor1; }
 };
 constexpr Row rows[] = {
@@ -71,18 +79,23 @@ constexpr Row rows[] = {
     {"Encoder 1", DualZaxis::sensor1, 3, encoder1Buttons}, {"Motor 2", DualZaxis::motor2, 5, motor2Buttons},
     {"Encoder 2", DualZaxis::sensor2, 6, encoder2Buttons},
 };
+// Each row has a block of ten ids, from ID_ZM_ENCODER on. The first id is that of the row's position field,
+// and the next ones are those of its buttons.
 constexpr int rowCount = std::size(rows), idsPerRow = 10;
 
 constexpr ControlId PositionId(int row) {
   return ID_ZM_ENCODER[idsPerRow * row];
 }
 constexpr ControlId ButtonId(int row, int column) {
+  // Layout files find the buttons by this name.
   return ID_ZM_ENCODER[idsPerRow * row + 1 + column].Named("ZD_buttons[i][b].id");
 }
 
+/// Returns the row of the command table for a button that jogs `motor` for as long as the button is held.
 CommandRow JogRow(ControlId id, DualZaxis::Axis motor, TWFdirection direction) {
   return {id, TWFwork::held, [=](CommandCall call) {
             TWFlogger::Printf(MainAppLog(), "%s=%d", std::string(id.name).c_str(), call.pressed);
+            // The motor may have to wait before it turns. Meanwhile the operator can let go of the button.
             std::optional<TWFrevocable> revocable;
             if (call.pressed) revocable.emplace();
             CTRL_JogHeightMotor(motor, call.pressed, direction);
@@ -104,10 +117,12 @@ void UI_PAGE_AdvancedZdiag::Declare(PageBuilder& page) {
     const DriveState state =
         AddDriveHeader(page, row.name, z.Sibling(row.axis), {driveRowLeft, y, 6, driveButtonSize});
     declaredCodes_.push_back(state.code);
+    // The position stands at the left end of the frame, and the buttons follow it.
     page.Add(PositionId(i), "Position", UI_EDIT | UI_SMALL | UI_RIGHT | UI_LEVEL(levelTWAdministrator),
              {driveRowLeft, y, driveButtonSize, driveButtonSize});
     if (!state.isReady && !row.IsEncoder()) continue;
     for (int column = 0; const Button& button : row.buttons) {
+      // The buttons that jog have only a picture, so they are narrower than the others.
       page.AddCopy(ButtonId(i, column++), button.face, button.style,
                    {afterLast, y, button.key ? 1.3125 : 0.7, driveButtonSize});
     }
@@ -117,19 +132,25 @@ void UI_PAGE_AdvancedZdiag::Declare(PageBuilder& page) {
 
 void UI_PAGE_AdvancedZdiag::Refresh(bool /*timerTick*/) {
   const AxisView z = ThePlotter->ZAxis.View();
+  // While machine control is only simulated, every axis was declared as ready. To compare that with the real
+  // states would build the page anew again and again.
   if (!z || ControlSimulation) return;
   for (int i = 0; i < std::ssize(declaredCodes_); ++i) {
     const Row& row = rows[i];
     const AxisView axis = z.Sibling(row.axis);
     if (axis.StatusText().code != declaredCodes_[i]) return Redisplay();
     GetWidget(PositionId(i)).ShowText(std::to_string(axis->position));
+    // The button "Home" shows whether the axis has its reference.
     if (!row.IsEncoder()) GetWidget(ButtonId(i, 0)).SetState(axis->refDone);
   }
+  // A single motor can be jogged only while the service button on the machine is pressed.
   Enable(ThePlotter->ServiceButtonInput != 0, {ID_M1_UP, ID_M1_DOWN, ID_M2_UP, ID_M2_DOWN});
 }
 
 bool UI_PAGE_AdvancedZdiag::OnCommand(const TWFcommand& command) {
-  // The first position shares its id with ID_LEAVE_MEDIA_PAGE, which the main panel would carry out.
+  // The position field of the first row has the same id as ID_LEAVE_MEDIA_PAGE. While this page is shown, the
+  // id means a touch of that field. The main panel must not get it, because the panel would show another
+  // page.
   if (command.id == PositionId(0)) return IsShown();
   const CommandTable table = {
       {ID_BACK, atOnce, [] { ThePanel->ShowPage("Diagnostics"); }},
@@ -144,11 +165,16 @@ bool UI_PAGE_AdvancedZdiag::OnCommand(const TWFcommand& command) {
 bool UI_PAGE_AdvancedZdiag::OnOtherCommand(const TWFcommand& command) {
   if (!ControlRange(ID_ZM_ENCODER).Contains(command.id)) return false;
   const int row = (command.id - ID_ZM_ENCODER) / idsPerRow;
+  // The ids of a row begin with that of its position field, for which `column` is -1.
   const int column = command.id - ButtonId(row, 0);
   if (column < 0 || column >= std::ssize(rows[row].buttons)) return false;
   const Button& button = rows[row].buttons[column];
+  // A button that jogs has its row in OnCommand. A button that was not declared, because its motor is not
+  // ready, does nothing. Only the GUI thread looks for the button, because it can declare the page's controls
+  // anew while the command thread works.
   if (!button.key || (!command.IsOnCommandThread() && !HasControl(command.id))) return false;
 
+  // In the log the rows count from 0, and the buttons from 2.
   TWFlogger::Printf(MainAppLog(), "l=%d, b=%d", row, column + 2);
   return UI_CarryOut(command, takesTime, [&button, motor = rows[row].axis] {
     CTRL_SetUpHeight(button.key, motor, button.moves);

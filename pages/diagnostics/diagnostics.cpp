@@ -14,16 +14,20 @@
 
 namespace {
 
+/// Returns a bit for each drive that is ready. The washer's drive is not among them, because there is no
+/// status code for it.
 std::uint32_t ReadyDrives() {
   using enum StatusCode;
   return CTRL_GetStatusBits({xReady, yReady, zReady, winderReady, unwinderReady, wiperReady, feederReady,
                              frontWinderReady, movingRollReady});
 }
 
+/// Declares the jog cross, and beside it the buttons that move the heads up and down.
 void AddJogCross(PageBuilder& page) {
   constexpr double x = 5.5, y = 6.75, size = 0.75;
   constexpr std::uint32_t held = UI_BUTTON | UI_MOMENTARY;
   page.Add(ID_HEADS_UP, Icon("Icon_Heads_up"), held, {x, y, size, size});
+  // The oldest machines let everybody lower the heads. All others let only administrators do that.
   if (ModelIs(models::withLegacyCapping) || UserLevel() > levelPowerUser) {
     page.Add(ID_HEADS_DOWN, Icon("Icon_Heads_down"), held, {x, 9, size, size});
   }
@@ -47,6 +51,7 @@ void UI_PAGE_Diagnostics::Declare(PageBuilder& page) {
 }
 
 void UI_PAGE_Diagnostics::Refresh(bool /*timerTick*/) {
+  // The arrow up feeds the media backwards. It is hidden while the machine puts glue on the belt.
   Show(GlueApplicationMode == 0, {ID_UP});
   if (ReadyDrives() != declaredReadiness_ || washerWatch_.Changed()) return Redisplay();
 
@@ -58,7 +63,6 @@ void UI_PAGE_Diagnostics::Refresh(bool /*timerTick*/) {
   if (ModelIs(models::vxkFamily)) ShowWasher();
 }
 
-/// Yellow: the drive has power, but does not hold its position.
 void UI_PAGE_Diagnostics::ShowPower() {
   const auto show = [this](int id, StatusCode power, StatusCode keepsPosition) {
     GetWidget(id).SetStateEx(CTRL_GetStatus(power), CTRL_GetStatus(keepsPosition) ? lampGreen : lampYellow,
@@ -77,6 +81,8 @@ void UI_PAGE_Diagnostics::ShowPositions() {
   show(ID_DEBUG_WIPER_ENCODER, ThePlotter->WiperEncoderPosition);
   if (Parm("Options.EnableMovingRoll").IsOn()) show(ID_DEBUG_S_ENCODER, Plotter.SEncoderPosition);
 
+  // On a Corvina the row of the heads' height also shows the positions of the second motor and of both
+  // sensors. These are the axes 2 to 4 of the driver (see DualZaxis).
   if (const AxisView z = ThePlotter->ZAxis.View(); z && ModelIs({MachineModel::Corvina})) {
     show(ID_DEBUG_Z_ENCODER2, z.Sibling(2)->position);
     show(ID_DEBUG_Z_ENCODER3, z.Sibling(3)->position);
@@ -88,6 +94,9 @@ void UI_PAGE_Diagnostics::ShowDurability() {
   const PLOTTER& plotter = *ThePlotter;
   const bool runs = plotter.ZDurabilityRun != 0;
   TWFwidget& button = GetWidget(ID_DEBUG_Z_DURABILITY);
+  // While the test runs, the button shows two numbers. The first one counts the rounds up and down, and goes
+  // on from one test to the next. The second one tells by how many encoder counts the heads have missed their
+  // last target. The button is red once they have missed a target by too much.
   button.ShowText(
       runs ? fmt::format("{:04} {:+3}", plotter.ZDurabilityCycles.load(), plotter.ZDurabilityDeviation.load())
            : durabilityCaption);
@@ -107,5 +116,6 @@ void UI_PAGE_Diagnostics::ShowWasher() {
       {ID_DEBUG_WASHER_UP, &washer.WasherUpInput},
   };
   for (const auto& [id, flag] : lamps) GetWidget(id).SetState(*flag);
+  // The washer can be raised only while its drawer is in position.
   Enable(washer.WasherInInput != 0, {ID_DEBUG_WASHER_TOGGLE});
 }

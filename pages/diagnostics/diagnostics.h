@@ -7,8 +7,9 @@
 #include "pages/kit/operator_page.h"
 #include "pages/kit/watches.h"
 
-/// Where a technician checks every unit of the machine and moves it by hand: a row for each unit, the jog
-/// cross, and the machine's inputs. It is displayed anew when a drive becomes ready or stops being so.
+/// The page on which a technician checks every unit of the machine and moves it by hand. The page has a row
+/// for each unit, the jog cross, and a list of the machine's inputs. When a drive becomes ready or stops
+/// being ready, the page is built anew, because the drive's row then has other buttons.
 class UI_PAGE_Diagnostics final : public OperatorPage {
  public:
   UI_PAGE_Diagnostics() : OperatorPage("Diagnostics") {}
@@ -18,17 +19,28 @@ class UI_PAGE_Diagnostics final : public OperatorPage {
  private:
   void Declare(PageBuilder& page) override;
 
+  // These functions bring the controls of the rows up to date.
+  /// Shows in the buttons "Enable" which axes have power. While carriage or belt have power but do not keep
+  /// their position, their lamp is yellow. Otherwise the lamp of an axis with power is green.
   void ShowPower();
   void ShowPositions();
+  /// Shows in the button "Durability" how the test of the heads' height goes on, while it runs.
   void ShowDurability();
   void ShowWasher();
 
+  /// Starts the durability test of the heads' height, which moves the heads up and down again and again. Ends
+  /// the test when it runs already.
   void ToggleDurability();
-  /// Command thread.
+  /// Measures how long the wiper takes for its stroke, and shows in the button how that compares with the
+  /// usual time. Command thread.
   void CheckWiperSpeed();
 
-  std::uint32_t declaredReadiness_ = 0;
+  std::uint32_t declaredReadiness_ = 0;  ///< which drives were ready when the page was declared
+  /// Tells when the washer's drive becomes ready or stops being ready, and when the washer's drawer is pulled
+  /// out or pushed in.
   FlagSetWatch washerWatch_;
-  AxisView watchedWasher_;  ///< keeps its flag alive over a restart of the machine
+  /// The washer's axis when the page was declared. This view keeps the axis's driver alive after a restart of
+  /// the machine, because `washerWatch_` still looks at a flag of the driver.
+  AxisView watchedWasher_;
   DiagnosticsInputs inputs_;
 };

@@ -1,4 +1,4 @@
-// What the buttons of the motion diagnostics do.
+// This file answers the buttons of the motion diagnostics.
 #include <fmt/format.h>
 
 #include <optional>
@@ -20,24 +20,30 @@
 
 namespace {
 
-/// As the homing commands take it: also an axis that is referenced already.
+/// The argument with which CMD_Z_HOME also homes an axis that has its reference already. CMD_X_HOME always
+/// homes the axis, and ignores the argument.
 constexpr int forced = 1;
 
+/// Switches a flag of the machine on when it is off, and off when it is on.
 void Toggle(TWFflag& flag) {
   flag = flag == 0;
 }
 
+/// Switches an output on when it is off, and off when it is on. `status` tells which of both it is.
 void Toggle(OutputCode output, StatusCode status) {
   CTRL_SetOutput(output, CTRL_GetStatus(status) == 0);
 }
 
-// The three axes.
+// The carriage (X), the belt (Y) and the height of the heads (Z)
 
+/// Resets the drive of an axis, because a drive that an error has stopped does not move again before that. On
+/// a legacy machine first resets all drives, which takes half a second.
 void ResetAxis(OutputCode resetFault) {
   CTRL_SetOutput(OutputCode::resetLegacyDrives, 1);
   CTRL_SetOutput(resetFault, 1);
 }
 
+/// The codes that tell and switch the power of an axis.
 struct AxisPower {
   StatusCode hasPower, keepsPosition;
   OutputCode power, keepPosition;
@@ -47,9 +53,12 @@ constexpr AxisPower xPower = {StatusCode::xPower, StatusCode::xKeepPosition, Out
 constexpr AxisPower yPower = {StatusCode::yPower, StatusCode::yKeepPosition, OutputCode::yPower,
                               OutputCode::yKeepPosition};
 
-/// Off, on, holding its position, and off again.
+/// Takes the next of three steps with each touch: gives the axis power, has it keep its position, and takes
+/// the power away. On all but legacy machines an axis with power always keeps its position, so the second
+/// step is missing there.
 void StepPower(const AxisPower& axis) {
   if (CTRL_GetStatus(axis.hasPower) == 0) {
+    // An error may have stopped a drive of a legacy machine, so these drives are reset first.
     CTRL_SetOutput(OutputCode::resetLegacyDrives, 1);
     CTRL_SetOutput(axis.power, 1);
   } else if (CTRL_GetStatus(axis.keepsPosition) == 0) {
@@ -60,6 +69,8 @@ void StepPower(const AxisPower& axis) {
   }
 }
 
+/// Switches the power of the heads' height on or off. Before the power goes on, the drives of a legacy
+/// machine are reset, as in StepPower.
 void ToggleZPower() {
   if (CTRL_GetStatus(StatusCode::zPower) == 0) CTRL_SetOutput(OutputCode::resetLegacyDrives, 1);
   Toggle(OutputCode::zPower, StatusCode::zPower);
@@ -69,56 +80,70 @@ void HomeCarriage() {
   constexpr int settleMs = 500;
   if (!CTRL_Execute(CMD_X_HOME | commandWait, forced)) return;
   CTRL_Delay(settleMs);
+  // The heads' controllers count the carriage's way by themselves, so they have to know where it stands now.
   CTRL_UpdateEncoders();
   HEAD_ResetEncoder(Plotter.XEncoderPosition);
 }
 
+/// Moves the carriage to a position, in encoder counts, and waits until it is there.
 void MoveCarriage(std::int32_t position) {
   CTRL_Execute(CMD_X_POSITION | commandWait, position, moveAbsolute, XJogSpeed());
 }
 
+/// Moves the carriage to the place that the operator has chosen.
 void MoveCarriageToChoice() {
-  // The choices after these put one colour each over the wiper.
+  // The first choices are these places. After them comes a choice for each ink, which takes the ink's heads
+  // over the wiper.
   constexpr ParmHandle places[] = {"Motion.Carriage.MaintenancePosition", "Motion.Carriage.PrintingPosition",
                                    "Motion.Carriage.CappingPosition"};
   const int choice = Parm("XTarget").GetInt();
-  const int colour = choice - static_cast<int>(std::size(places));
+  const int colour = choice - static_cast<int>(std::size(places));  // below 0 for one of these places
+  // "WipingPosition" is the place for the heads of the first ink. The other heads have an offset to them.
   MoveCarriage(colour < 0 ? Parm(places[choice]).GetInt()
                           : Parm("Motion.Carriage.WipingPosition").GetInt() - XCounts(HeadOffset(0)) +
                                 XCounts(HeadOffset(colour)));
   Redisplay();
 }
 
+/// Shows the page of the two motors that a Corvina has for the height of its heads.
 void ShowZMotors() {
   if (ModelIs({MachineModel::Corvina})) ThePanel->ShowPage("AdvancedZdiag");
 }
 
-/// The belt is endless: what is typed is a distance.
+/// Moves the belt by the number of encoder counts that the operator has typed. The belt is endless, so this
+/// number is a distance and not a position.
 void MoveBelt() {
   CTRL_Execute(CMD_Y_POSITION | commandWait, Parm("YPosition").GetInt(), moveRelative, YJogSpeed());
 }
 
 // Wiper, washer and capping.
 
+/// Turns the wiper for as long as the button is held.
 void JogWiper(CommandCall call) {
   if (!call.pressed) {
     CTRL_Execute(CMD_WIPER_JOG, false);
   } else {
+    // The command may have to wait before it begins. Meanwhile the operator can let go of the button.
     const TWFrevocable revocable;
     CTRL_Execute(CMD_WIPER_JOG, true);
   }
 }
 
+/// Moves the wiper to `target` and waits until it is there. Returns false when that has failed, and for the
+/// target wiperTwiceDown, which is not offered here.
 bool MoveWiper(int target) {
   return target <= wiperEnd && CTRL_Execute(CMD_WIPER_MOVETO | commandWait, target);
 }
 
+/// Has the wiper wipe once, at the place where the carriage stands. The command gets the carriage's present
+/// position as an argument, but does not use it.
 void Wipe() {
   CTRL_UpdateEncoders();
   CTRL_Execute(CMD_WIPING | commandWait, Plotter.XEncoderPosition.load());
 }
 
-/// In ms, from its start to its end. None when a move has failed.
+/// Measures the wiper's way from its start to its end, and then takes the wiper down. Returns the time in ms,
+/// or nothing when a move has failed.
 std::optional<std::int64_t> TimeWiperStroke() {
   if (!MoveWiper(wiperStart)) return std::nullopt;
   const std::int64_t start = plat::ticks_ms();
@@ -128,15 +153,18 @@ std::optional<std::int64_t> TimeWiperStroke() {
   return duration;
 }
 
+/// Raises or lowers the belt's washer, if its drawer is in position.
 void ToggleWasher() {
   if (Plotter.washer.WasherInInput != 0) Toggle(Plotter.washer.WasherRaiseOutput);
 }
 
+/// Unlocks the washer's blade, and turns it up or down.
 void RotateBlade() {
   Plotter.washer.bladeUnlock = 1;
   Toggle(Plotter.washer.BladeRotateOutput);
 }
 
+/// Switches the water for the wiper on or off, as the button says.
 void SwitchCappingWater() {
   CTRL_SetOutput(OutputCode::wiperWater, Parm("CappingWater").IsOn() ? wiperWaterNow : wiperWaterOff);
 }
@@ -148,25 +176,34 @@ void SetCapping(CappingTarget target) {
 
 // Rolls and signals.
 
+/// Returns the handler of a button that resets the drive of a roll.
 CommandHandler ResetRoll(const DriverSlot& roll) {
   return [&roll] { CTRL_ResetDrive(roll); };
 }
 
+/// Returns the handler of a roll's button "Enable". While this button is on, the drive has power and holds
+/// the roll. `isOn` is the parameter that the button switches.
 CommandHandler EnableRoll(const DriverSlot& roll, ParmHandle isOn) {
   return [&roll, isOn] { CTRL_HoldRoll(roll, Parm(isOn).IsOn()); };
 }
 
+/// Returns the handler of a button that jogs the feeder for as long as it is held. While the feeder's button
+/// "Enable" is on, the feeder is held again after the jog.
 CommandHandler JogFeeder(TWFdirection direction) {
   return [direction](CommandCall call) { CTRL_JogFeeder(call.pressed, direction, Parm("FeederOn").IsOn()); };
 }
 
+/// Returns the handler of a button that sets `request` for as long as it is held. While the request is set, a
+/// roll jogs.
 CommandHandler SetWhileHeld(TWFflag& request) {
   return [&request](CommandCall call) { request = call.pressed; };
 }
 
+/// Sounds the beeper for as long as the button is held.
 void Beep(CommandCall call) {
-  constexpr int longestMs = 10'000;
-  CTRL_SetOutput(OutputCode::beeperOnTime, longestMs);
+  // Tones of 10 s without a pause between them sound like a single long one.
+  constexpr int toneMs = 10'000;
+  CTRL_SetOutput(OutputCode::beeperOnTime, toneMs);
   CTRL_SetOutput(OutputCode::beeperOffTime, 0);
   CTRL_SetOutput(OutputCode::beeper, call.pressed);
 }
@@ -175,12 +212,16 @@ void Beep(CommandCall call) {
 
 void UI_PAGE_Diagnostics::ToggleDurability() {
   const bool begins = ThePlotter->ZDurabilityRun == 0;
+  // The test is a long function. Before it begins, all other long functions have to end. The test does not
+  // begin when a stop has come meanwhile, or an error is pending.
   ThePlotter->ZDurabilityRun = begins && CTRL_EndLongFunctions();
   ThePlotter->ZDurabilityError = 0;
   ShowDurability();
 }
 
 void UI_PAGE_Diagnostics::CheckWiperSpeed() {
+  // `least` and `most` are fractions of the nominal time. Below `least` the wiper is too fast, and the button
+  // becomes red. Above `most` the wiper is too slow, and the button becomes blue.
   constexpr double nominalMs = 1750, least = 0.9, most = 1.1;
   const std::optional<std::int64_t> duration = TimeWiperStroke();
   TWFwidget& button = GetWidget(ID_DEBUG_CHECK_WIPER_SPEED);
@@ -188,6 +229,7 @@ void UI_PAGE_Diagnostics::CheckWiperSpeed() {
     button.ShowText(checkSpeedCaption);
     return button.SetState(0);
   }
+  // The button shows the time and not the speed: a slower wiper has a higher number.
   const double ratio = static_cast<double>(*duration) / nominalMs;
   button.ShowText(fmt::format("Speed: {:.3f}", ratio));
   button.SetStateEx(1, ratio < least ? lampRed : ratio > most ? lampBlue : lampGreen, false);
@@ -232,10 +274,13 @@ bool UI_PAGE_Diagnostics::OnCommand(const TWFcommand& command) {
       {ID_DEBUG_CAPPING_UP, takesTime, [] { SetCapping(cappingCloseUnchecked); }},
       {ID_DEBUG_CAPPING_LOCK, atOnce, [] { Toggle(OutputCode::cappingUnlock, StatusCode::cappingUnlock); }},
 
+      // A moving roll without a drive of its own can't be sent to a position. The first row then answers the
+      // touch, and nothing happens.
       {ID_DEBUG_S_ENCODER, atOnce,
        [&] { return plotter.PressureRollDrv.IsSet() ? CommandAnswer::notMine : CommandAnswer::done; }},
       {ID_DEBUG_S_ENCODER, takesTime, [] { CTRL_MoveMovingRoll(Parm("PressureRollPosition").GetInt()); }},
       {ID_DEBUG_S_HOME, takesTime, CTRL_HomeMovingRoll},
+      // This request has the legacy motion unit home the moving roll.
       {ID_DEBUG_RESET_MOVING_PRESSURE_ROLL, atOnce, [] { Plotter.motionUnit.sHomeRequest = 1; }},
 
       {ID_DEBUG_UNWINDER_DRIVE_RESET, atOnce, ResetRoll(plotter.UnwinderDrv)},

@@ -17,14 +17,17 @@ namespace {
 using namespace models;
 using enum StatusCode;
 
-/// A sensor's value, for the caption of its input.
+/// What the caption of a lamp tells of a sensor.
 struct Reading {
-  const char* format;  ///< for fmt
-  double (*read)();
-  ModelSet models = anyModel;  ///< the others keep the declared caption
-  bool isDiameter = false;     ///< the lamp warns of a roll that is nearly empty
+  const char* format;  ///< the caption, as fmt::format takes it, with a place for the sensor's value
+  double (*read)();    ///< returns the sensor's value
+  /// The models on which the caption tells the value. On others it stays as it was declared.
+  ModelSet models = anyModel;
+  /// True when the value is the diameter of a roll. The lamp then warns of a roll that is nearly empty.
+  bool isDiameter = false;
 };
 
+/// Returns the sensor's value, rounded to a whole number.
 double Rounded(const Scaler& sensor) {
   return plat::clamp_to_integer<int>(sensor.GetValue() + 0.5);
 }
@@ -57,7 +60,7 @@ constexpr Reading pauseFold = {"Pause fold sensor [{:05.0f}]",
 constexpr Reading abortFold = {"Abort fold sensor [{:05.0f}]",
                                []() -> double { return CTRL_GetStatus(foldAbortValue); }};
 
-/// The value that an option has in the machines with a certain unit.
+/// An option of the machine, with the value that it has when a certain unit is fitted.
 struct Option {
   ParmHandle parameter;
   int value;
@@ -70,12 +73,14 @@ constexpr Option drivenExtWinder = {"Options.ExternalWinderType", 2};
 }  // namespace
 
 struct DiagnosticsInputs::Input {
-  const char* caption;  ///< also gives a reading its room
+  /// The caption with which the lamp is declared. A lamp with a reading gets a new caption at each refresh,
+  /// but keeps the width that this caption needs.
+  const char* caption;
   PageLamp colour;
-  ModelSet models;
-  std::optional<StatusCode> status;
+  ModelSet models;                   ///< the models that have this input
+  std::optional<StatusCode> status;  ///< the status that lights the lamp, if there is one
   const Reading* reading = nullptr;
-  std::optional<Option> option = {};
+  std::optional<Option> option = {};  ///< the input is there only while this option has this value
 };
 
 namespace {
@@ -127,10 +132,12 @@ void DiagnosticsInputs::Declare(PageBuilder& page) {
     lines_.push_back(&input);
   }
 
-  // Pixels. A machine with many inputs gets its lines closer together, so that the frame holds them.
+  // These are places in pixels. When a machine has many inputs, their lines stand closer together, so that
+  // all of them fit into the frame.
   constexpr int top = 30, usualStep = 17, lowest = 278;
   const int count = static_cast<int>(lines_.size());
   const int step = std::min(usualStep, (lowest - top) / std::max(count - 1, 1));
+  // Layout files find the lamps by the name "ID_LED1+line". The picture "[17,17]" has no effect on a lamp.
   for (int line = 0; const Input* input : lines_) {
     const auto lamp = page.AddCopy(ID_LED1[line].Named("ID_LED1+line"), {input->caption, "[17,17]"},
                                    UI_LED | UI_RIGHT | UI_FONT_TINY | input->colour,
@@ -141,7 +148,7 @@ void DiagnosticsInputs::Declare(PageBuilder& page) {
 }
 
 void DiagnosticsInputs::Refresh(TWFpage& page) const {
-  constexpr double nearlyEmpty = 50;
+  constexpr double nearlyEmpty = 50;  // mm
   for (int line = 0; const Input* input : lines_) {
     TWFwidget& lamp = page.GetWidget(ID_LED1[line++]);
     bool warns = false;
@@ -150,6 +157,7 @@ void DiagnosticsInputs::Refresh(TWFpage& page) const {
       lamp.ShowText(fmt::format(fmt::runtime(reading->format), value));
       warns = reading->isDiameter && value < nearlyEmpty;
     }
+    // A lamp without a status is lit only as a warning.
     if (!input->status) lamp.SetStateEx(warns, lampRed, false);
   }
 }

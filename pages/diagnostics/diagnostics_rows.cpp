@@ -21,7 +21,8 @@ using Status = TWFdrv::Status;
 
 constexpr ModelSet corvina = {Corvina};
 
-// When a control is there, by the state of its row's drive.
+// A Condition decides whether a row has a control, by the state of the row's drive. "Editing" means that the
+// layout editor shows all controls.
 using Condition = bool (*)(DriveState);
 constexpr Condition always = [](DriveState) { return true; };
 constexpr Condition ifReady = [](DriveState drive) { return drive.isReady; };
@@ -32,11 +33,12 @@ constexpr Condition ifReadyOrEditing = [](DriveState drive) {
 constexpr Condition ifNotReadyOrEditing = [](DriveState drive) {
   return !drive.isReady || ThePanel->ShowsAllWidgets();
 };
-/// Ready, and without an error or a warning.
+/// True while the drive is ready, and has neither an error nor a warning.
 constexpr Condition ifSound = [](DriveState drive) { return drive.code == Status::ready; };
 constexpr Condition ifNotSound = [](DriveState drive) { return drive.code != Status::ready; };
 constexpr Condition ifOnline = [](DriveState drive) { return drive.code != Status::offline; };
 
+// The styles of the controls. They differ in the access level that the operator needs.
 constexpr std::uint32_t ButtonFor(int level) {
   return UI_BUTTON | UI_LEVEL(level);
 }
@@ -45,26 +47,28 @@ constexpr std::uint32_t jog = button | UI_MOMENTARY;
 constexpr std::uint32_t serviceButton = ButtonFor(levelTWAdministrator);
 constexpr std::uint32_t field = UI_EDIT | UI_SMALL | UI_RIGHT | UI_LEVEL(levelPowerUser);
 
-/// A button or a field. They close up from the left.
+/// A button or a field in the row of a unit. The controls of a row stand side by side, without a gap for
+/// those that the machine does not have.
 struct Control {
   ControlId id;
   const char* caption;
   std::uint32_t style;
-  ModelSet models = anyModel;
+  ModelSet models = anyModel;  ///< the models that have the control
   Condition when = always;
-  std::optional<StatusCode> shows = {};
-  double width = driveButtonSize;
+  std::optional<StatusCode> shows = {};  ///< the status that lights the button, if there is one
+  double width = driveButtonSize;        ///< in cells
 };
 
-/// The small lamp of a switch, on one of three lines at the right end of a row.
+/// A small lamp in the row of a unit, which shows for example whether a switch is on. The lamps stand at the
+/// right end of the row, one below the other.
 struct Lamp {
   ControlId id;
   const char* caption;
   PageLamp colour;
-  int line;
+  int line;  ///< 0 for the upper lamp, 1 for the middle one, 2 for the lower one
   ModelSet models;
-  std::optional<StatusCode> shows = {};  ///< none: the page sets it
-  double shift = 0;                      ///< in cells
+  std::optional<StatusCode> shows = {};  ///< the status that lights the lamp; empty: the page lights it
+  double shift = 0;  ///< how far to the right of its usual place the lamp stands, in cells
 };
 
 constexpr Control beltControls[] = {
@@ -90,6 +94,7 @@ constexpr Lamp carriageLamps[] = {
 constexpr Control heightControls[] = {
     {ID_DEBUG_Z_ENCODER, "Position", field},
     {ID_DEBUG_Z_DRIVE_RESET, "Reset", button, anyModel, ifNotSound},
+    // A Corvina offers the homing only while its drive is sound, and the other models always.
     {ID_DEBUG_Z_HOME, "Home", button | lampBlue, corvina, ifSound, zReferenced},
     {ID_DEBUG_Z_HOME, "Home", button | lampBlue, anyModel - corvina, always, zReferenced},
     {ID_DEBUG_Z_ADV_DIAG, "More...", ButtonFor(levelAdministrator), corvina, ifOnline},
@@ -123,6 +128,7 @@ constexpr Lamp wiperLamps[] = {
 
 constexpr Control washerControls[] = {
     {ID_DEBUG_WASHER_TOGGLE, "Raise", serviceButton | lampBlue, vxkFamily, ifReadyOrEditing},
+    // This button has no effect, because nothing answers its command.
     {ID_DEBUG_WASHER_DRIVE_RESET, "Reset", button, vxkFamily, ifNotReadyOrEditing},
     {ID_DEBUG_WASHER_BRUSHES, "Brushes", ButtonFor(levelUser) | lampGreen, vxkFamily},
     {ID_DEBUG_WASHER_BLADE_RAISE, "BladeUP", serviceButton | lampBlue, corvina},
@@ -133,6 +139,7 @@ constexpr Control washerControls[] = {
 };
 constexpr Lamp washerLamps[] = {
     {ID_DEBUG_WASHER_BLADE_UP, "Blade up", lampGreen, 0, corvina},
+    // Two lamps stand side by side here and in the line below. The left one has the caption of both.
     {ID_DEBUG_WASHER_BLADE_ROT_UP, "Rot. up/down", lampGreen, 1, corvina, {}, -0.15},
     {ID_DEBUG_WASHER_BLADE_ROT_DOWN, "", lampGreen, 1, corvina},
     {ID_DEBUG_WASHER_IN, "Washer in/up", lampGreen, 2, vxkFamily, {}, -0.15},
@@ -143,6 +150,7 @@ constexpr Control cappingControls[] = {
     {ID_DEBUG_CAPPING_WATER, "Water", button | lampGreen, anyModel - withLegacyCapping},
     {ID_DEBUG_CAPPING_DOWN, "Open", button | lampGreen, anyModel, always, StatusCode::cappingOpen},
     {ID_DEBUG_CAPPING_UP, "Close", button | lampGreen, anyModel, always, cappingClosed},
+    // While this button is on, the capping stays open.
     {ID_KEEPCAPPINGOPEN, "Disable", button | lampRed},
     {ID_DEBUG_CAPPING_LOCK, "Unlock", button | lampRed, withLegacyCapping},
 };
@@ -154,9 +162,11 @@ constexpr Lamp cappingLamps[] = {
 constexpr Control pressureRollControls[] = {
     {ID_DEBUG_S_ENCODER, "Position", field, vxkFamily},
     {ID_DEBUG_S_HOME, "Home", button | lampBlue, vxkFamily, ifSound, movingRollReferenced},
-    // No commands: the keypad's driver reads whether these two are pressed.
+    // No page answers the commands of these two buttons. The driver of the keypad reads whether the buttons
+    // are pressed, and the roll then jogs as it does for the keypad's own keys.
     {ID_KEYPAD_MOVING_ROLL_JOG_REV, "Jog rev", jog, vxkFamily, ifSound},
     {ID_KEYPAD_MOVING_ROLL_JOG_FWD, "Jog fwd", jog, vxkFamily, ifSound},
+    // On a legacy machine this field only shows the position. Nothing can send the roll to another one.
     {ID_DEBUG_S_ENCODER, "", field | UI_READ_ONLY, withMotion3Unit},
     {ID_DEBUG_RESET_MOVING_PRESSURE_ROLL, "Home", button, withLegacyWasher},
 };
@@ -166,6 +176,7 @@ constexpr Lamp pressureRollLamps[] = {
     {ID_LED_PRESSURE_ROLL_DOWN, "Down sw", lampGreen, 2, vxkFamily, rollDown},
 };
 
+/// Returns the controls for a roll that has a drive. While the drive is not ready, `reset` is the only one.
 constexpr std::array<Control, 4> RollControls(ControlId enable, ControlId reverse, ControlId forward,
                                               ControlId reset, std::uint32_t jogStyle = jog) {
   return {{
@@ -192,26 +203,30 @@ constexpr Control signalControls[] = {
     {ID_YELLOWFLAG, "Yellow", button | lampYellow},
 };
 
+/// The row of a unit.
 struct Row {
   const char* name;
-  ModelSet models;
-  DriverSlot PLOTTER::*drive;  ///< null: the unit has none of its own
-  double places;               ///< for so many buttons; its lamps stand at the end of the last
+  ModelSet models;  ///< the models that can have the unit
+  /// The slot of the driver whose state the row shows. Null for a unit without a driver of its own.
+  DriverSlot PLOTTER::*drive;
+  double places;  ///< the width of the row's frame, as the number of buttons that have room in it
   std::span<const Control> controls;
   std::span<const Lamp> lamps = {};
-  bool (*isFitted)() = nullptr;  ///< null: in all of its models
+  /// Returns true when this machine has the unit. Null when all machines of these models have it.
+  bool (*isFitted)() = nullptr;
 };
 
 bool HasMovingRoll() {
   return Parm("Options.EnableMovingRoll").IsOn();
 }
 bool HasFeeder() {
-  return Parm("Options.BuiltinWinderUnwinder").GetInt() == 1;
+  return Parm("Options.BuiltinWinderUnwinder").GetInt() == 1;  // the rolls are fitted for big rolls
 }
 bool HasFrontWinder() {
   return Parm("Devices.Enable.FrontWinder").IsOn();
 }
 
+/// All rows, from the top down.
 constexpr Row rows[] = {
     {"Feeding (Y)", anyModel, &PLOTTER::YAxis, 6, beltControls},
     {"Carriage (X)", anyModel, &PLOTTER::XAxis, 6, carriageControls, carriageLamps},
@@ -230,12 +245,14 @@ constexpr Row rows[] = {
     {"Signals", withLegacyWasher, nullptr, 3, signalControls},
 };
 
-constexpr int lineHeight = 14;  // pixels
+constexpr int lineHeight = 14;  // the distance between two lamps of a row, in pixels
 
 bool IsInMachine(const Row& row) {
   return ModelIs(row.models) && (!row.isFitted || row.isFitted());
 }
 
+/// Declares the frame of a row, with the unit's name as its title. Returns the state of the unit's drive. A
+/// unit without a driver counts as a drive that is offline.
 DriveState AddHeader(PageBuilder& page, const Row& row, double y, double height) {
   if (row.drive) {
     return AddDriveHeader(page, row.name, (ThePlotter->*row.drive).View(),
@@ -245,7 +262,11 @@ DriveState AddHeader(PageBuilder& page, const Row& row, double y, double height)
   return {};
 }
 
+/// Declares a row with its upper edge at `y`. `step` is the distance from one row to the next. Both are in
+/// cells.
 void AddRow(PageBuilder& page, const Row& row, double y, double step) {
+  // Where the rows stand closer together than usual, the height of their frames shrinks by as much. So the
+  // gap between two frames stays the same.
   const DriveState drive = AddHeader(page, row, y, driveButtonSize - (driveRowStep - step));
   for (const Control& control : row.controls) {
     if (!ModelIs(control.models) || !control.when(drive)) continue;
@@ -253,6 +274,8 @@ void AddRow(PageBuilder& page, const Row& row, double y, double step) {
         page.Add(control.id, control.caption, control.style, {afterLast, y, control.width, driveButtonSize});
     if (control.shows) added.Shows(*control.shows);
   }
+  // The lamps stand a little inside the right edge of the frame. The picture "[17,17]" has no effect on a
+  // lamp.
   const double lampX = driveRowLeft + row.places * driveButtonSize - 0.13;
   for (const Lamp& lamp : row.lamps) {
     if (!ModelIs(lamp.models)) continue;
@@ -263,7 +286,8 @@ void AddRow(PageBuilder& page, const Row& row, double y, double step) {
   }
 }
 
-/// Of the parts of a Z axis with two motors, where others have their lamps.
+/// Declares the texts that show the positions of a Corvina's second motor and of both its sensors. They stand
+/// in the row of the heads' height, where other models have their lamps.
 void AddZPartPositions(PageBuilder& page, double y) {
   for (int line = 0; const ControlId& id : {ID_DEBUG_Z_ENCODER2, ID_DEBUG_Z_ENCODER3, ID_DEBUG_Z_ENCODER4}) {
     page.Add(id, "", UI_LABEL | UI_RIGHT | UI_FONT_TINY,
@@ -271,6 +295,7 @@ void AddZPartPositions(PageBuilder& page, double y) {
   }
 }
 
+/// Offers in the wiper's button "Move To" only the positions to which a legacy wiper can go.
 void OfferWiperTargets() {
   std::vector<std::string> targets = {"Down", "Start", "End"};
   if (ModelIs(withTwoPositionWiper)) targets.pop_back();
@@ -282,7 +307,7 @@ void OfferWiperTargets() {
 void AddUnitRows(PageBuilder& page) {
   if (ModelIs(withLegacyWiper)) OfferWiperTargets();
 
-  // Eight rows fit the screen. With a feeder and a front winder there are nine, which move closer together.
+  // Eight rows fit the screen. With a feeder and a front winder there are nine, which stand closer together.
   constexpr double firstY = 0.5, lowestY = 9.25;
   const auto count = static_cast<double>(std::ranges::count_if(rows, IsInMachine));
   const double step = std::min(driveRowStep, (lowestY - firstY) / (count - 1));

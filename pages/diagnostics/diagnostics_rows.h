@@ -3,7 +3,7 @@
 #include "model/machine_model.h"
 #include "pages/kit/page_builder.h"
 
-/// For the tables of rows and inputs.
+/// All models. Stands in the tables of rows and inputs for what does not depend on the model.
 inline constexpr ModelSet anyModel =
     models::legacyFamily | models::vx3Family | models::vx4Family | models::vxkFamily;
 
@@ -11,6 +11,6 @@ inline constexpr ModelSet anyModel =
 /// the state of its drive allows. GUI thread.
 void AddUnitRows(PageBuilder& page);
 
-// Of the buttons whose captions give way to a result.
+// The captions of two buttons that can also show a result in place of their caption.
 inline constexpr const char* durabilityCaption = "Durability";
 inline constexpr const char* checkSpeedCaption = "Check speed";

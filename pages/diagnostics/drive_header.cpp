@@ -8,6 +8,7 @@ namespace {
 
 using Status = TWFdrv::Status;
 
+/// Returns the colour of the lamp that shows this state. 0 stands for a dark lamp.
 std::uint32_t LampOf(Status::Code code) {
   switch (code) {
     case Status::error:

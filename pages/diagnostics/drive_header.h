@@ -5,15 +5,17 @@
 #include "machine/driver_slot.h"
 #include "pages/kit/page_builder.h"
 
-/// What decides which buttons a drive gets.
+/// The state of a drive, which decides what buttons the drive's row has.
 struct DriveState {
   bool isReady = false;
   TWFdrv::Status::Code code = TWFdrv::Status::offline;
 };
 
-/// Declares a frame whose title and lamp tell how the axis is now. While machine control is only simulated,
-/// the answer is "ready" whatever the frame says. GUI thread.
+/// Declares the frame around the row of a drive. The frame's title tells `name` and the state of the axis,
+/// and a lamp before the title shows the state as well. Returns this state. While machine control is only
+/// simulated (ControlSimulation), the function returns "ready" whatever the frame shows. GUI thread.
 DriveState AddDriveHeader(PageBuilder& page, std::string_view name, const AxisView& axis, PagePlace place);
 
-// The rows under such headers, in cells.
+// The places of the rows of drives, in cells: their left edge, the distance from one row to the next, and the
+// width and height of a button.
 inline constexpr double driveRowLeft = 1.5, driveRowStep = 1.2, driveButtonSize = 0.75;

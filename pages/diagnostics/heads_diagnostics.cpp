@@ -18,6 +18,7 @@
 
 namespace {
 
+/// The list of the heads. Layout files find its lines by the name "ID_LIST1+l".
 constexpr ScrollingList::Layout layout = {.lines = 32,
                                           .ids = ID_LIST1.Named("ID_LIST1+l"),
                                           .style = UI_LABEL | UI_LEFT,
@@ -27,14 +28,18 @@ constexpr ScrollingList::Layout layout = {.lines = 32,
                                           .lineHeight = 17,
                                           .scrollBar = {6.3, Pixels(9), 0.4, Pixels(573)},
                                           .ground = {171, 9, 626, 582}};
-/// Of the controllers, while the page is shown.
+/// The value that TWHC_SetDiagnosticValue gives the controllers while the page is shown. What the number
+/// means is known only to the controllers.
 constexpr int diagnosticMode = 1000;
+/// How long a head with several faults shows each of them, in ticks of the panel's timer (500 ms each).
 constexpr unsigned ticksPerFault = 4;
 
+/// Two texts for the same state of a head's port: one while the heads start, and one for any other time.
 struct StateText {
   const char *initializing, *otherwise = initializing;
 };
-/// By HeadPortCode.
+/// The texts in the order of HeadPortCode. "TWHC" is a controller of the heads, and "HCC" a board between the
+/// controller and its heads.
 constexpr std::array<StateText, 7> stateTexts = {{
     {"Connecting to TWHC", "TWHC connection failure"},
     {"Connecting to HCC", "HCC connection failure"},
@@ -45,11 +50,13 @@ constexpr std::array<StateText, 7> stateTexts = {{
     {"Incompatible print head"},
 }};
 
+/// The text for one bit of a head's faults.
 struct FaultText {
   int bit;
   const char* text;
 };
-/// The bits of the warnings follow those of the errors.
+/// The faults of a head are its errors (HeadErrorBits) in the bits 0 to 31, and its warnings
+/// (HeadWarningBits) in the bits from `firstWarning` on.
 constexpr int firstWarning = 32, faultBits = 64;
 constexpr FaultText faultTexts[] = {
     {0, "Board not initialized"},
@@ -84,17 +91,20 @@ constexpr FaultText faultTexts[] = {
     {49, "Head 2 overclock"},
 };
 
+/// Returns the text for a fault. A fault without a text of its own gets one with its number.
 std::string TextOfFault(int bit) {
   const auto named = std::ranges::find(faultTexts, bit, &FaultText::bit);
   if (named != std::end(faultTexts)) return named->text;
   return fmt::format("{} bit {}", bit < firstWarning ? "Error" : "Warning", bit % firstWarning);
 }
 
-/// The first that is set from `bit` on, round the end. One must be.
+/// Returns the number of the first bit that is set in `faults`, from `bit` on. After the last bit the search
+/// goes on at bit 0. At least one bit has to be set.
 int FindFault(std::uint64_t faults, int bit) {
   return (bit + std::countr_zero(std::rotr(faults, bit))) % faultBits;
 }
 
+/// Returns the number of places for heads, which is the length of the list.
 int PositionCount() {
   return HeadColumnCount() * HeadRowsInUse();
 }
@@ -106,12 +116,15 @@ bool HeadsInitialize() {
   return HeadsInitState == HeadsStateCode::initializing;
 }
 
+/// Returns the columns of the list, which has others while a job runs. Their widths are in pixels.
 std::vector<TWFwidget::Column> Columns(bool forJob) {
-  constexpr int right = 2;
+  constexpr int right = 2;  // the alignment of a column whose text stands at its right edge
   if (forJob) return {{235}, {70}, {60, right}};
   return {{200}, {70}, {60, right}, {35, right}};
 }
 
+/// Starts the heads or switches them off, as the button for the boards' power says. When the boards go off,
+/// the power of the heads goes off as well.
 void SwitchBoards() {
   const bool on = BoardsHavePower();
   HEAD_Control(on ? headsStart : headsOff);
@@ -119,13 +132,16 @@ void SwitchBoards() {
   TWFlogger::Printf(MainAppLog(), "Boards Power %s", on ? "ON" : "OFF");
 }
 
+/// Switches the power of the heads, as its button says. Only writes a line into the log while the boards have
+/// no power, or the heads are simulated.
 void SwitchHeads() {
   const bool on = Parm("Status.HeadsPower").IsOn();
   if (BoardsHavePower() && !HeadSimulation) TWHC_SetHeadsPower(on);
   TWFlogger::Printf(MainAppLog(), "Heads Power %s", on ? "ON" : "OFF");
 }
 
-/// It does not wait: the page follows the job's state.
+/// Starts the test of the data links to the heads, which is a job that prints nothing. While a job runs,
+/// aborts that job instead. Does not wait for either, because Refresh follows the job's state.
 void ToggleSpeedTest() {
   if (JobRuns()) {
     AbortJob();
@@ -143,6 +159,8 @@ void UI_PAGE_HeadsDiagnostics::Declare(PageBuilder& page) {
   declaredForJob_ = JobRuns();
   page.Add(ID_LED0, "Head", UI_LABEL | UI_CENTER, list_.PlaceOnLine(-1, 1.75, 0.75));
   page.Add(ID_LIST0, "", UI_LABEL | UI_CENTER, list_.PlaceOnLine(-1, layout.x, layout.width));
+  // Each line begins with the lamp of a head. Below the last head an empty text takes the lamp's place, so
+  // that the stripes of the list go on. The picture "[17,17]" has no effect on a lamp.
   for (int line = 0; line < layout.lines; ++line) {
     if (line < PositionCount()) {
       page.Add(ID_LED1[line], Icon("[17,17]"), UI_LED | UI_SMALL | UI_LEFT,
@@ -181,6 +199,8 @@ void UI_PAGE_HeadsDiagnostics::OnEnter() {
 }
 
 void UI_PAGE_HeadsDiagnostics::OnLeave() {
+  // The panel also calls OnLeave when the page was only built out of sight for a browser. OnEnter was not
+  // called then, so there is nothing to end.
   if (IsShown()) TWHC_SetDiagnosticValue(0);
 }
 
@@ -189,7 +209,9 @@ void UI_PAGE_HeadsDiagnostics::Refresh(bool timerTick) {
   if (timerTick) ++ticks_;
   ShowHeads(timerTick && ticks_ % ticksPerFault == 0);
 
+  // While a controller installs its firmware, its power has to stay on.
   Enable(!HeadsBootLongWait, {ID_BOARDSPOWER, ID_HEADSPOWER});
+  // The parameter has the value -1 until it is set for the first time.
   Show(Parm("Status.HeadsPower").GetInt() != -1, {ID_HEADSPOWER});
   Enable(!HeadsInitialize() && BoardsHavePower(), {ID_HEADS_REINIT, ID_HEADS_SPEED_TEST});
   GetWidget(ID_HEADS_SPEED_TEST).SetState(declaredForJob_);
@@ -200,6 +222,7 @@ void UI_PAGE_HeadsDiagnostics::ShowHeads(bool nextFault) {
   list_.Show(PositionCount(), [&](int position, int line) -> ScrollingList::Row {
     const int column = position / rows, row = position % rows;
     TWFwidget& lamp = GetWidget(ID_LED1[line]);
+    // A place without a port has no head. Without power no head tells anything.
     const std::optional<HeadPort> at = HeadPortAt(column, row);
     if (!at || !BoardsHavePower()) {
       lamp.ShowText("");
@@ -213,10 +236,12 @@ void UI_PAGE_HeadsDiagnostics::ShowHeads(bool nextFault) {
 }
 
 void UI_PAGE_HeadsDiagnostics::ShowLamp(TWFwidget& lamp, int column, int row, HeadPort at) const {
+  // A board has the ports of two heads. A head that prints several colours has a port for each of them.
   const int board = at.port / (2 * HeadDpiFactor());
   lamp.ShowText(fmt::format("{}.{} [{}/{}] ", column + 1, row + 1, at.controller + 1, board + 1));
 
-  // It is dark without a controller, and blinks while the connection to the head is being made.
+  // A head that is not connected has a dark lamp when its controller is missing. When the controller is
+  // there, the lamp blinks while the heads start.
   const PageLamp colour = EfwPanelApi::HeadLamp(column, row);
   const bool isUnconnected = colour == lampGrey || colour == lampBlue;
   const bool hasController = HeadPortState[at.controller][at.port] != HeadPortCode::noController;
@@ -229,6 +254,8 @@ std::string UI_PAGE_HeadsDiagnostics::Condition(int column, int row, HeadPort at
   const std::uint64_t warnings = HeadWarningBits[at.controller][at.port];
   if (const std::uint64_t faults = warnings << firstWarning | HeadErrorBits[at.controller][at.port]) {
     int& shown = shownFault_[column][row];
+    // The search begins at the present fault, or behind it when the next one is to be shown. So a fault that
+    // is over gives way at once.
     shown = FindFault(faults, nextFault ? shown + 1 : shown);
     return TextOfFault(shown);
   }
@@ -244,6 +271,7 @@ std::string UI_PAGE_HeadsDiagnostics::Readings(int column, int row, HeadPort at)
                        HeadSpeedErrors[controller][port].load());
   }
   const HeadPortCode state = HeadPortState[controller][port];
+  // The serial number is known once the head answers, and the encoder's count once the board answers.
   const auto history = GetHeadHistory();
   const HeadHistoryRecord* const head = state >= HeadPortCode::ready ? history->At(column, row) : nullptr;
   const auto encoder = static_cast<std::int32_t>(HeadEncoderCount[controller][port]);

@@ -7,8 +7,9 @@
 #include "pages/kit/operator_page.h"
 #include "pages/kit/scrolling_list.h"
 
-/// A line for each place of a head: where it is connected and how it is, or what the speed test measures.
-/// The heads and their controllers are switched here.
+/// The page on which a technician checks the print heads, and switches heads and controllers on and off. A
+/// list has a line for each place of a head. The line tells where the head is connected, how it is, and what
+/// it measures. While a job runs, the line tells how fast and how well the data reach the head.
 class UI_PAGE_HeadsDiagnostics final : public OperatorPage {
  public:
   UI_PAGE_HeadsDiagnostics();
@@ -20,14 +21,21 @@ class UI_PAGE_HeadsDiagnostics final : public OperatorPage {
 
  private:
   void Declare(PageBuilder& page) override;
+  /// Brings the list up to date. With `nextFault` each head that has several faults shows the next one of
+  /// them.
   void ShowHeads(bool nextFault);
+  /// Shows in a lamp of the list how the head in this place is, and in its caption where the head is
+  /// connected.
   void ShowLamp(TWFwidget& lamp, int column, int row, HeadPort at) const;
+  /// Returns the text for the state of the head: one of its faults, or else how far its connection is.
   [[nodiscard]] std::string Condition(int column, int row, HeadPort at, bool nextFault);
+  /// Returns the text for the other columns of the list, separated by '|': what the head measures, or during
+  /// a job how the data reach it.
   [[nodiscard]] std::string Readings(int column, int row, HeadPort at) const;
 
   const ScrollingList list_;
-  bool declaredForJob_ = false;
-  unsigned ticks_ = 0;
-  /// A head's faults take turns: the bit of the one that is shown, by column and row.
+  bool declaredForJob_ = false;  ///< true when a job was running when the page was declared
+  unsigned ticks_ = 0;           ///< how often the panel's timer has refreshed this page
+  /// The fault that each head shows, by column and row: a bit as in the table of the faults' texts.
   std::array<std::array<int, headRowLimit>, inkChannelLimit> shownFault_{};
 };

@@ -18,23 +18,26 @@
 
 namespace {
 
-constexpr const char* backupDrive = "d:/";
+constexpr const char* backupDrive = "d:/";  ///< the USB stick that takes the copy of the logs
 constexpr ControlId controllerButtons[] = {ID_CTRL1_LOG, ID_CTRL2_LOG, ID_CTRL3_LOG, ID_CTRL4_LOG};
 constexpr ControlId graphButton = ID_XXX1;
 
+/// Returns the path of the copy. Its name tells the machine's order number and the date of its installation.
 std::string ArchivePath() {
   const MachineInfo machine = MachineIdentity.get();
   return backupDrive + UsbStick::PlainName(fmt::format("Logs-{}-{}.zip", machine.orderNumber,
                                                        TIME_Format(timeFileDate, machine.installationDate)));
 }
 
-/// Command thread: packing may take minutes.
+/// Copies all logs to the USB stick, in one archive, and tells the operator when that has failed. Command
+/// thread, because packing may take minutes.
 void BackUpLogs() {
   const std::optional<std::string> archive = TWFlogger::Instance().ZipLogs();
   if (archive && plat::replace_file(ArchivePath(), *archive)) return;
   UI_Post([] { EfwPanelApi::ShowMessage("Backup failed!"); });
 }
 
+/// Has every controller of the heads write its state into the log.
 void QueryAllControllers() {
   for (int controller = 0; controller < headControllerLimit; ++controller) TWHC_QueryState(controller);
 }
@@ -42,11 +45,14 @@ void QueryAllControllers() {
 }  // namespace
 
 void UI_PAGE_LogsPage::Declare(PageBuilder& page) {
+  // Adds a button to the lowest row of the page.
   const auto add = [&page](ControlId id, PageFace face, double x, double width) {
     page.Add(id, face, UI_BUTTON | UI_CENTER, {x, 9.25, width, 0.75});
   };
   page.Embed("MenuParms", ID_DEBUG_VIEWLOG_FROM_PARMS);
   add(ID_BACKUP_LOGS, "Backup\nlogs", 6, 1.5);
+  // A developer has one button for all controllers, and the graph. Everybody else has a button for each of
+  // the first four controllers.
   if (UserLevel() >= levelDeveloper) {
     add(graphButton, "Belt/Roll Graph", 1.5, 1.5);
     add(ID_CTRL_LOG, "TWHC All\nstatus", 3, 1.5);
@@ -58,6 +64,7 @@ void UI_PAGE_LogsPage::Declare(PageBuilder& page) {
 }
 
 void UI_PAGE_LogsPage::Draw(TWFwndApi& window) {
+  // The field around the log, in pixels. The log itself lies 6 pixels further inside (see OnEnter).
   const auto drawing = window.LockDrawing();
   window.SetBackground(nullptr);
   window.Background().DrawSkinImage(155, 4, 585, 528, 0, true);
@@ -66,6 +73,7 @@ void UI_PAGE_LogsPage::Draw(TWFwndApi& window) {
 
 void UI_PAGE_LogsPage::OnEnter() {
   ThePanel->ShowLogWindow(161, 10, 573, 516);
+  // Only controllers that are in use can tell their state.
   for (int i = 0; i < std::ssize(controllerButtons); ++i)
     Enable(HeadPortsUsed[i] != 0, {controllerButtons[i]});
 }
@@ -81,7 +89,8 @@ void UI_PAGE_LogsPage::Refresh(bool /*timerTick*/) {
 bool UI_PAGE_LogsPage::OnCommand(const TWFcommand& command) {
   const CommandTable table = {
       {ID_BACKUP_LOGS, takesTime, BackUpLogs},
-      // A peer can press the button while another page is shown: then the command goes on, to open this one.
+      // The menu's button "Logs" has nothing to do while this page is shown. But another program can press
+      // the button while another page is shown. Then the main panel gets the command, and shows this page.
       {ID_DEBUG_VIEWLOG_FROM_PARMS, atOnce,
        [this] { return IsShown() ? CommandAnswer::done : CommandAnswer::notMine; }},
       {FromTo(ID_CTRL1_LOG, ID_CTRL4_LOG), atOnce, [](CommandCall call) { TWHC_QueryState(call.which); }},

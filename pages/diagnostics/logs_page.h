@@ -2,8 +2,8 @@
 
 #include "pages/kit/operator_page.h"
 
-/// The program's log inside the panel. Its buttons copy all logs to the USB stick, have the head controllers
-/// tell their state, and open the graph of belt and roll.
+/// The page that shows the program's log within the panel. Its buttons copy all logs to the USB stick, have
+/// the heads' controllers write their state into the log, and open the graph of belt and rolls.
 class UI_PAGE_LogsPage final : public OperatorPage {
  public:
   UI_PAGE_LogsPage() : OperatorPage("LogsPage") {}

@@ -10,9 +10,13 @@ namespace {
 
 using enum MachineModel;
 
-// Who may change a line.
+// The access levels that an operator needs to change a parameter. `maker` is the level of the maker's
+// engineers.
 constexpr int anybody = levelNone, user = levelUser, powerUser = levelPowerUser;
 constexpr int admin = levelAdministrator, maker = levelTWAdministrator;
+
+// Each of these functions declares a part of the tree. A group gets its lines only while it is open, which
+// ParameterTree::Group tells.
 
 // clang-format off
 void Carriage(ParameterTree& tree) {
@@ -136,10 +140,12 @@ void Cleaning(ParameterTree& tree) {
   tree.Line("Pigment recirculation system", powerUser, {"InkSupply.Recirculation.Installed"});
 }
 
+/// Adds the gains of the unwinder for big rolls. The dual unwinder has the same ones.
 void BigUnwinderGains(ParameterTree& tree) {
   tree.Line("Unwinder Kp/Ki", admin, {{"Motion.UnwinderBigRoll.Kp", "Kp"}, {"Motion.UnwinderBigRoll.Ki", "Ki"}});
 }
 
+/// Adds the lines of a machine that is fitted for big rolls.
 void BigRolls(ParameterTree& tree) {
   BigUnwinderGains(tree);
   tree.Line("Winder Kp/Ki", admin, {{"Motion.WinderBigRoll.Kp", "Kp"}, {"Motion.WinderBigRoll.Ki", "Ki"}});
@@ -151,8 +157,9 @@ void BigRolls(ParameterTree& tree) {
   tree.Line("Media Feeder Kp/Ki", admin, {{"Motion.Feeder.Kp", "Kp"}, {"Motion.Feeder.Ki", "Ki"}});
 }
 
+/// Adds the lines of the standard unwinder. Each of its two types has gains of its own.
 void StandardUnwinder(ParameterTree& tree) {
-  if (Parm("Motion.Unwinder.Type").GetInt() == 0) {
+  if (Parm("Motion.Unwinder.Type").GetInt() == standardRollType) {
     tree.Line("Unwinder Kp/Ki", admin, {{"Motion.Unwinder.Kp3", "Kp"}, {"Motion.Unwinder.Ki3", "Ki"}});
     tree.Line("Unwinder K feed/fwd", admin, {"Motion.Unwinder.Kff3"});
     tree.Line("Unwinder Range", admin,
@@ -164,9 +171,10 @@ void StandardUnwinder(ParameterTree& tree) {
   tree.Line("Unwinder standstill", admin, {"Motion.Unwinder.Standstill"});
 }
 
+/// Adds the lines of the standard winder. Each of its two types has gains of its own.
 void StandardWinder(ParameterTree& tree) {
   tree.Line("Winder type", maker, {"Motion.Winder.Type"});
-  if (Parm("Motion.Winder.Type").GetInt() == 0) {
+  if (Parm("Motion.Winder.Type").GetInt() == standardRollType) {
     tree.Line("Winder Kp/Ki", admin, {{"Motion.Winder.Kp", "Kp"}, {"Motion.Winder.Ki", "Ki"}});
     tree.Line("Winder K feed/fwd", admin, {"Motion.Winder.Kff"});
     tree.Line("Winder Range", admin, {{"Motion.Winder.RangeMin", "Min"}, {"Motion.Winder.RangeMax", "Max"}}, "mm");
@@ -178,6 +186,8 @@ void StandardWinder(ParameterTree& tree) {
   tree.Line("External feeder", admin, {"Options.ExternalFeeder"});
 }
 
+/// Declares the group of the winder and the unwinder. For the maker's engineers the page also gets the buttons
+/// that try the rolls.
 void Rolls(ParameterTree& tree, PageBuilder& page) {
   if (ModelIs(models::withMotion3Unit) && tree.Group("Winder and Unwinder")) {
     tree.Line("Winder speed", admin, {"Motion.Belt.WinderSpeed"}, "%");
@@ -192,6 +202,7 @@ void Rolls(ParameterTree& tree, PageBuilder& page) {
     StandardUnwinder(tree);
     return StandardWinder(tree);
   }
+  // What is left is the dual unwinder, which stands beside a standard winder.
   BigUnwinderGains(tree);
   tree.Line("Unwinder K feed/fwd", admin, {"Motion.UnwinderBigRoll.Kff"});
   StandardWinder(tree);
@@ -201,11 +212,13 @@ void Rolls(ParameterTree& tree, PageBuilder& page) {
             {{ID_UNWINDER500_SENSOR_SET, "Set"}, "Motion.Unwinder500.DiamSensDistance"}, "mm");
 }
 
+/// Adds the speeds of the pressure roll. Their unit is rpm, or a level of the legacy motion unit.
 void RollSpeeds(ParameterTree& tree, std::string_view unit) {
   tree.Line("Slow/Return speed", admin, {{"Motion.PressureRoll.SlowSpeed", "Slow speed"},
                                          {"Motion.PressureRoll.ReturnSpeed", "Return speed"}}, unit);
 }
 
+/// Adds the limits of the pressure roll's way, and the steps in which its return speed is adapted.
 void RollTravel(ParameterTree& tree, std::string_view speedUnit) {
   tree.Line("Return speed increment/decrement", user,
             {{"Motion.PressureRoll.ReturnSpeedInc", "Return speed increment"},
@@ -217,7 +230,7 @@ void RollTravel(ParameterTree& tree, std::string_view speedUnit) {
 }
 
 void PressureRoll(ParameterTree& tree) {
-  constexpr int widenerWithGrip = 2;
+  constexpr int widenerWithGrip = 2;  // a value of "Options.EnableWidener"
   if (ModelIs(models::vxkFamily) && tree.Group("Pressure roll")) {
     RollSpeeds(tree, "rpm");
     RollTravel(tree, "rpm");
@@ -240,7 +253,7 @@ void PressureRoll(ParameterTree& tree) {
 void OtherUnits(ParameterTree& tree) {
   if (ModelIs(models::withFoldSensors) && tree.Group("Fold sensors")) {
     tree.Line("Resolution", user, {"Motion.Belt.FoldSensorRes"}, "ppm");
-    // The two names are crossed wherever they are used.
+    // Each of the two parameters has the other one's name: the abort sensor's offset is called "Pause".
     tree.Line("Front sensor (Abort) offset", user, {"Motion.Belt.FoldSensorPauseOffset"}, "pulses");
     tree.Line("Rear sensor (Pause) offset", user, {"Motion.Belt.FoldSensorAbortOffset"}, "pulses");
   }

@@ -22,12 +22,14 @@ namespace {
 
 using namespace models;
 
+/// A switch for a field device. Most captions end in the numbers of the device's nodes on the bus.
 struct Device {
   ControlId id;
   const char* caption;
-  bool (*isPresent)();
+  bool (*isPresent)();  ///< returns true when this machine can have the device
 };
 
+/// Returns true when the machine is one of `models`. The table below takes this function for its rows.
 template <const ModelSet& models>
 bool On() {
   return ModelIs(models);
@@ -38,7 +40,7 @@ bool IsWideVx4() {
   return ModelIs(vx4Family) && IsWideMachine();
 }
 
-/// From the bottom up.
+/// The switches of the field devices, in their order on the page from the bottom up.
 constexpr Device devices[] = {
     {ID_DEV_MEDIA_FEEDER, "Feeder:16", [] { return FittedRolls() == BuiltinRolls::bigRoll; }},
     {ID_DEV_FRONT_WINDER, "Front Winder:16", IsWideVx4},
@@ -61,7 +63,9 @@ constexpr Device devices[] = {
     {ID_DEV_CARRIAGE_TANK1234_HEATER, "Ink Heater(1-4):4", [] { return UvMachine.load(); }},
 };
 
-/// Those that would reach above `top` have no room.
+/// Declares the button "Reconnect", and above it the switches of the field devices that the machine can have.
+/// The column reaches up to `top`, in cells of the panel's grid. Switches that would stand above that are
+/// left out.
 void DeclareDevices(PageBuilder& page, double top) {
   constexpr double x = 6.75, width = 1.25, height = 0.55;
   constexpr std::uint32_t toggle = UI_BUTTON | UI_BOTTOMRIGHT | UI_FONT_TINY | UI_ALTERNATE_SKIN | lampGreen |
@@ -75,34 +79,46 @@ void DeclareDevices(PageBuilder& page, double top) {
   }
 }
 
+/// Moves the heads to the height that a parameter holds, and waits until they are there.
 void MoveTo(ParmHandle height) {
   CTRL_Execute(CMD_Z_POSITION | commandWait, Parm(height).GetInt());
 }
 
+/// Displays the tree anew, because the parameter that was changed decides which lines the tree has. The
+/// command then goes on to the main panel.
 CommandAnswer ShowOtherLines() {
   Redisplay();
   return CommandAnswer::notMine;
 }
 
+/// Restarts machine control. The switches of the field devices take effect with that, because the drivers are
+/// made at the start.
 void Reconnect() {
   CTRL_Startup(startupRestart);
 }
 
+/// Answers a change of the widener's type: displays the tree anew, and restarts machine control half a second
+/// later. The driver of the moving roll is made for one type of widener, so it has to be made anew.
 void ReconnectForWidener() {
   Redisplay();
-  UI_Sleep(500);
+  UI_Sleep(500);  // the panel goes on repainting meanwhile
   Reconnect();
 }
 
+/// Answers a change of the option for the ink's recirculation system. Without that system the inks of an idle
+/// machine are no longer recirculated.
 void FollowRecirculationSystem() {
   if (!Parm("InkSupply.Recirculation.Installed").IsOn()) Plotter.inkSupply.recirculationOnIdle = 0;
 }
 
+/// Measures the position at which the wiper is down, and stores it. Shows the main page when that has
+/// succeeded.
 void FindWiperDown() {
   if (CTRL_FindWiperDownPosition()) ThePanel->ShowPage("LocalModePage");
 }
 
-/// The sensor looks at the bare core now.
+/// Measures and stores how far the sensor of a roll's diameter is from the surface of a bare core, and
+/// calibrates the sensor with that. To be called while there is a bare core in front of the sensor.
 void SetSensorDistance(Scaler& diameter, ParmHandle parameter) {
   const int distance = DiameterSensorDistance(diameter);
   if (distance <= 0) return EfwPanelApi::ShowMessage("The sensor gives no reading!");
@@ -117,13 +133,16 @@ void UI_PAGE_MechanicalParametersTree::Declare(PageBuilder& page) {
   page.Embed("MenuParms", ID_MECHPARMS);
   AttachPositionKeypads();
   DeclareMechanicalGroups(page, openGroup_);
-  // An open group may have brought the buttons that try the rolls.
+  // The open group can have brought the buttons that try the rolls. They take the upper part of the column in
+  // which the switches of the devices stand.
   DeclareDevices(page, HasControl(ID_MEDIA_FEED_FWD) ? UI_PAGE_UnWinderTestPage::bottom : 0);
 }
 
 void UI_PAGE_MechanicalParametersTree::OnEnter() {
+  // The fields that are disabled only show their values.
   Enable(!IsWideVx4(), {ParmId("Motion.Winder.Type")});
   Enable(false, {ParmId("Motion.Unwinder.Type"), ParmId("Options.ExtractionTimeout")});
+  // The button is lit when all three speeds of the carriage are calibrated.
   GetWidget(ID_CARRIAGE_SPEED_CALIBRATION)
       .SetState(Parm("Motion.Carriage.CalibratedSpeed1Forward").IsOn() &&
                 Parm("Motion.Carriage.CalibratedSpeed2Forward").IsOn() &&

@@ -4,8 +4,9 @@
 
 #include "pages/kit/operator_page.h"
 
-/// The parameters of axes and units as a tree, the calibrations that find some of them, and the switches that
-/// take field devices out.
+/// The page with the parameters of the machine's axes and units. They stand in a tree, beside buttons that
+/// find some of the values by a calibration. At the right the page has a switch for each field device, with
+/// which a technician takes the device out of the machine.
 class UI_PAGE_MechanicalParametersTree final : public OperatorPage {
  public:
   UI_PAGE_MechanicalParametersTree() : OperatorPage("MechanicalParametersTree") {}
@@ -15,7 +16,8 @@ class UI_PAGE_MechanicalParametersTree final : public OperatorPage {
 
  private:
   void Declare(PageBuilder& page) override;
+  /// Opens the group with this number, or closes it when it is open.
   void Toggle(int group);
 
-  std::optional<int> openGroup_;
+  std::optional<int> openGroup_;  ///< the number of the open group, from 0; empty while all are closed
 };

@@ -4,6 +4,7 @@
 
 namespace {
 
+// The places of labels and fields, and their sizes, in cells of the panel's grid.
 constexpr double labelX = 2, fieldX = 4.5, fieldsWidth = 1.5, textHeight = 0.55;
 constexpr std::uint32_t field = UI_EDIT | UI_SMALL | UI_ALTERNATE_SKIN;
 constexpr std::uint32_t button = UI_BUTTON | UI_LEFT | UI_FONT_TINY | UI_ALTERNATE_SKIN | UI_HOLD_TO_SET |
@@ -12,6 +13,7 @@ constexpr std::uint32_t button = UI_BUTTON | UI_LEFT | UI_FONT_TINY | UI_ALTERNA
 }  // namespace
 
 bool ParameterTree::Group(const char* title, std::optional<Cell> enable) {
+  // Without room for its title the group stays closed, because there is no room for its lines either.
   const bool hasRoom = line_ < lineLimit, isOpen = hasRoom && group_ == openGroup_;
   if (hasRoom) {
     page_.Add(ID_TREE1[group_], Icon(isOpen ? "Tree_Open" : "Tree_Closed"), UI_LABEL,
@@ -38,10 +40,12 @@ void ParameterTree::Title(const char* title, std::optional<Cell> enable) {
 
 void ParameterTree::Line(const char* label, int level, std::initializer_list<Cell> cells,
                          std::string_view unit) {
+  // The names by which layout files find the cells. The label has such a name, too.
   constexpr std::string_view names[] = {"id1", "id2", "id3"};
   const int line = line_++;
   if (line >= lineLimit) return;
 
+  // The cells share the same width, however many there are.
   const double y = lineHeight * line, width = fieldsWidth / static_cast<double>(cells.size());
   page_.Add(ID_TEXT1.Named("ID_TEXT1+(l_count-l_start)")[line], label, UI_RIGHT | UI_FONT_SMALL,
             {labelX, y, 2.48, textHeight});
@@ -49,6 +53,8 @@ void ParameterTree::Line(const char* label, int level, std::initializer_list<Cel
     const ControlId id{cell.id, names[i]};
     const double x = fieldX + width * i;
     if (cell.buttonLamp) {
+      // In pixels: a button begins 7 below the upper edge of the line. The first cell's button is 23 high,
+      // and one in a later cell a little less.
       page_.Add(id, cell.caption, button | *cell.buttonLamp, {x, PixelsBelow(y, 7), width, Pixels(23 - i)});
     } else {
       page_.Add(id, cell.caption ? cell.caption : label, field | UI_RIGHT | UI_FONT_NONE | UI_LEVEL(level),

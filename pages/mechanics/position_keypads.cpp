@@ -12,6 +12,7 @@
 
 namespace {
 
+// The names of the keypads' pages.
 constexpr const char* xKeypad = "X_Encoder_Keyboard";
 constexpr const char* zKeypad = "Z_Encoder_Keyboard";
 constexpr const char* sKeypad = "S_Encoder_Keyboard";
@@ -19,6 +20,7 @@ constexpr const char* wiperKeypad = "Wiper_Encoder_Keyboard";
 constexpr const char* abortKeypad = "FoldSensor_Abort_Keyboard";
 constexpr const char* pauseKeypad = "FoldSensor_Pause_Keyboard";
 
+/// The parameters that hold a position, each with the keypad that helps to type it.
 constexpr struct {
   ParmHandle parameter;
   const char* keypad;
@@ -41,20 +43,23 @@ constexpr struct {
     {"Motion.Wiper.StartPos", wiperKeypad},
     {"Motion.Wiper.EndPos", wiperKeypad},
     {"Motion.Wiper.DownPos", wiperKeypad},
-    // The two names are crossed wherever they are used.
+    // Each of the two parameters has the other one's name: the abort sensor's offset is called "Pause".
     {"Motion.Belt.FoldSensorPauseOffset", abortKeypad},
     {"Motion.Belt.FoldSensorAbortOffset", pauseKeypad},
 };
 
+// The styles of a button that moves an axis by one step, and of one that jogs the axis while it is held.
 constexpr std::uint32_t step = UI_BUTTON | UI_ICON_RIGHT, jog = step | UI_MOMENTARY;
 
+/// Returns a status of the machine, as a function without arguments that a keypad can call.
 template <StatusCode code>
 std::int32_t Status() {
   return CTRL_GetStatus(code);
 }
 
+/// Moves the heads up by `mm`, or down when `mm` is negative, and waits until they are there.
 void StepHeight(double mm) {
-  constexpr bool unchecked = true;
+  constexpr bool unchecked = true;  // the command does not look for obstacles at that height
   CTRL_Execute(CMD_Z_POSITION | commandWait, Status<StatusCode::zPosition>() + ZCounts(mm), moveAbsolute,
                unchecked);
 }
@@ -63,9 +68,10 @@ std::int32_t WiperPosition() {
   return ThePlotter->WiperEncoderPosition;
 }
 
-/// It goes further and returns, which takes the play out of its gear.
+/// Turns the wiper back by five steps. It goes back by eight steps and then three forward, so it arrives in
+/// the same direction as after a step forward.
 void StepWiperBack() {
-  constexpr int speed = 200;
+  constexpr int speed = 200;  // in the unit of the wiper's drive
   CTRL_StepWiper(-8, speed);
   CTRL_StepWiper(3, speed);
 }
@@ -97,7 +103,7 @@ UI_PAGE_FoldSensor_Abort_Keyboard::UI_PAGE_FoldSensor_Abort_Keyboard()
 UI_PAGE_FoldSensor_Pause_Keyboard::UI_PAGE_FoldSensor_Pause_Keyboard()
     : PositionKeypad(pauseKeypad, Status<StatusCode::foldPauseValue>) {}
 
-// The carriage
+// The keypad of the carriage
 
 UI_PAGE_X_Encoder_Keyboard::UI_PAGE_X_Encoder_Keyboard()
     : PositionKeypad(xKeypad, Status<StatusCode::xPosition>) {}
@@ -116,7 +122,7 @@ bool UI_PAGE_X_Encoder_Keyboard::OnCommand(const TWFcommand& command) {
   return RunCommand(command, table) || PositionKeypad::OnCommand(command);
 }
 
-// Its height
+// The keypad of the heads' height
 
 UI_PAGE_Z_Encoder_Keyboard::UI_PAGE_Z_Encoder_Keyboard()
     : PositionKeypad(zKeypad, Status<StatusCode::zPosition>) {}
@@ -139,7 +145,7 @@ bool UI_PAGE_Z_Encoder_Keyboard::OnCommand(const TWFcommand& command) {
   return RunCommand(command, table) || PositionKeypad::OnCommand(command);
 }
 
-// The wiper
+// The keypad of the wiper
 
 UI_PAGE_Wiper_Encoder_Keyboard::UI_PAGE_Wiper_Encoder_Keyboard()
     : PositionKeypad(wiperKeypad, WiperPosition) {}
@@ -155,8 +161,9 @@ bool UI_PAGE_Wiper_Encoder_Keyboard::OnCommand(const TWFcommand& command) {
   const CommandTable table = {
       {ID_DEBUG_WIPER_HOME, atOnce, [] { CTRL_Execute(CMD_WIPER_HOME | commandWait); }},
       {ID_WIPER_STEP_FWD, atOnce, [] { CTRL_StepWiper(1); }},
-      {ID_WIPER_STEP_REV, atOnce, StepWiperBack},
+      {ID_WIPER_STEP_REV, atOnce, StepWiperBack},  // the page has no button for this command
       {ID_WIPER_JOG, held, [](CommandCall call) { CTRL_Execute(CMD_WIPER_JOG, call.pressed); }},
   };
+  // On a machine without a driver for the wiper, the buttons that move the wiper do nothing.
   return (ThePlotter->WiperDrv.IsSet() && RunCommand(command, table)) || PositionKeypad::OnCommand(command);
 }

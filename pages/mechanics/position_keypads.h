@@ -5,14 +5,16 @@
 
 #include "pages/kit/operator_page.h"
 
-/// Stands beside the keyboard while a position is typed: it shows where the axis is, or what the sensor
-/// reads, and a touch takes that over. Some keypads also move their axis.
+/// A page that stands beside the keyboard while the operator types a position. The page shows where the axis
+/// is now, or what the sensor reads. With a touch of this number the operator takes it over into the
+/// keyboard. Some of these pages can also move their axis.
 class PositionKeypad : public OperatorPage {
  public:
   void Refresh(bool timerTick) override;
   bool OnCommand(const TWFcommand& command) override;
 
  protected:
+  /// A function that returns the present position, or the reading of the sensor.
   using Reading = std::int32_t (*)();
   PositionKeypad(std::string_view name, Reading position) : OperatorPage(name), position_(position) {}
 
@@ -22,6 +24,7 @@ class PositionKeypad : public OperatorPage {
   const Reading position_;
 };
 
+/// The keypad for positions of the carriage. It has arrows that jog the carriage.
 class UI_PAGE_X_Encoder_Keyboard final : public PositionKeypad {
  public:
   UI_PAGE_X_Encoder_Keyboard();
@@ -31,6 +34,7 @@ class UI_PAGE_X_Encoder_Keyboard final : public PositionKeypad {
   void Declare(PageBuilder& page) override;
 };
 
+/// The keypad for heights of the heads. It has buttons that jog the heads, or move them by 0.1 mm.
 class UI_PAGE_Z_Encoder_Keyboard final : public PositionKeypad {
  public:
   UI_PAGE_Z_Encoder_Keyboard();
@@ -40,6 +44,7 @@ class UI_PAGE_Z_Encoder_Keyboard final : public PositionKeypad {
   void Declare(PageBuilder& page) override;
 };
 
+/// The keypad for positions of the wiper. It has buttons that home, jog and step the wiper.
 class UI_PAGE_Wiper_Encoder_Keyboard final : public PositionKeypad {
  public:
   UI_PAGE_Wiper_Encoder_Keyboard();
@@ -49,18 +54,20 @@ class UI_PAGE_Wiper_Encoder_Keyboard final : public PositionKeypad {
   void Declare(PageBuilder& page) override;
 };
 
-/// Of the moving roll.
+/// The keypad for positions of the moving roll.
 struct UI_PAGE_S_Encoder_Keyboard final : PositionKeypad {
   UI_PAGE_S_Encoder_Keyboard();
 };
 
+/// The keypad for the offset of the fold sensor that aborts a job.
 struct UI_PAGE_FoldSensor_Abort_Keyboard final : PositionKeypad {
   UI_PAGE_FoldSensor_Abort_Keyboard();
 };
 
+/// The keypad for the offset of the fold sensor that pauses a job.
 struct UI_PAGE_FoldSensor_Pause_Keyboard final : PositionKeypad {
   UI_PAGE_FoldSensor_Pause_Keyboard();
 };
 
-/// Gives each parameter that holds a position its keypad.
+/// Tells the keyboard for each parameter that holds a position which keypad to show beside its keys.
 void AttachPositionKeypads();

@@ -2,12 +2,13 @@
 
 #include "pages/kit/operator_page.h"
 
-/// How far the calibration of a legacy carriage's three speeds has come.
+/// The page that shows how far the calibration of the carriage's three printing speeds is. Only a legacy
+/// machine needs this calibration, because its motion unit takes levels in place of speeds.
 class UI_PAGE_SpeedCalibration final : public OperatorPage {
  public:
   UI_PAGE_SpeedCalibration();
 
-  /// Shows the page, and returns when the calibration has ended.
+  /// Shows this page, calibrates the speeds and returns when that has ended, which takes minutes. GUI thread.
   static void Calibrate();
 
   void Refresh(bool timerTick) override;

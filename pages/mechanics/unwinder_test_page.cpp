@@ -5,8 +5,10 @@
 
 namespace {
 
+// The ids of these two buttons have no names of their own in control_ids.h.
 constexpr ControlId autoMode = ID_XXX1, findDiameters = ID_XXX4;
 
+/// Returns true when the unwinder or the winder is asked to be in automatic mode.
 bool AreRollsAutomatic() {
   return ThePlotter->unwinder.EnableAutoMode != rollsManual ||
          ThePlotter->winder.EnableAutoMode != rollsManual;
@@ -15,7 +17,7 @@ bool AreRollsAutomatic() {
 }  // namespace
 
 void UI_PAGE_UnWinderTestPage::Declare(PageBuilder& page) {
-  constexpr double height = bottom / 6;
+  constexpr double height = bottom / 6;  // of each of the six buttons
   const auto row = [](int number) { return PagePlace{7, height * number, 1, height}; };
   page.Add(ID_MEDIA_FEED_REV, Icon("Arrow_up_small"), UI_BUTTON | lampGreen, row(0));
   page.Add(ID_UP, Icon("Arrow_up[30,30]"), UI_BUTTON | UI_MOMENTARY, row(1));

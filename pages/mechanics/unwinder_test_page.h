@@ -2,11 +2,11 @@
 
 #include "pages/kit/operator_page.h"
 
-/// A column of buttons beside the rolls' parameters, to try them with. The main panel answers those that
-/// feed.
+/// A column of buttons with which the maker's engineers try the rolls. It stands beside the parameters of the
+/// rolls while these are open. The main panel answers the four buttons that feed the media.
 class UI_PAGE_UnWinderTestPage final : public OperatorPage {
  public:
-  /// Where the column ends, in cells.
+  /// The lower end of the column, in cells of the panel's grid.
   static constexpr double bottom = 4.5;
 
   UI_PAGE_UnWinderTestPage() : OperatorPage("UnWinderTestPage") {}
