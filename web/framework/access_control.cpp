@@ -12,11 +12,13 @@
 
 namespace {
 
+// The paths by which the page's buttons ask for a change. Arguments follow a path that ends with '?'.
 constexpr std::string_view removePath = "/access_remove_user?", logoutPath = "/access_logout",
                            loginPath = "/access_authenticate?", createPath = "/access_create_user?",
                            htmlTogglePath = "/access_toggle_html_auth",
                            xmlTogglePath = "/access_toggle_xml_auth";
 
+/// The names of the access levels, from levelNone to levelDeveloper.
 constexpr const char* levelNames[] = {"", "User", "PowerUser", "Admin", "TW-Admin", "Developer"};
 
 constexpr std::string_view pageScript = R"(
@@ -38,21 +40,26 @@ function f_logout() {
   return false;
 })";
 
+/// Removes the account that the argument "user" names. Refuses to remove an account whose level is above that
+/// of the client.
 TWFhttpResult RemoveAccount(const TWFhttpRequest& request) {
   const std::string name = request.GetString("user");
   TWFapp::List list = TWFapp::users;
   const std::optional<TWFaccount> account = TheApp->FindAccount(name, &list);
   if (!account) return TWFhttpResult::done;
+  // The accounts of the admins' list store one less than their access level.
   const int level = account->level + (list == TWFapp::admins ? 1 : 0);
   if (level > request.accessLevel) return TWFhttpResult::unauthorised;
   TheApp->RemoveAccount(name);
   return TWFhttpResult::done;
 }
 
+/// Switches an option of the page off if it is on, and on if it is off. `parameterName` is the parameter that
+/// holds the option. Only administrators may do this.
 TWFhttpResult Toggle(std::string_view parameterName, const TWFhttpRequest& request) {
   if (request.accessLevel < levelAdministrator) return TWFhttpResult::unauthorised;
   TWFparm& parameter = TWFparm::FindByName(parameterName);
-  parameter.SetValue(parameter.IsZero() ? 1 : 0, true);
+  parameter.SetValue(parameter.IsZero() ? 1 : 0, /*notify=*/true);
   SSE_NotifyChannel(sseParameters);
   return TWFhttpResult::done;
 }
@@ -76,6 +83,8 @@ TWFhttpResult TWF_HTTP_HTML_AccessControl::Handle(const TWFhttpRequest& request)
   if (asks(htmlTogglePath)) result = Toggle(TWFapp::httpAuthDisabledName, request);
   if (asks(xmlTogglePath)) result = Toggle("TWF.DisableXMLauthentication", request);
   if (asks(logoutPath)) {
+    // The browser forgets its own login when it gets this reply. So the page is written as for a client
+    // without a login.
     TheApp->login.set({});
     level = levelNone;
   }
@@ -111,6 +120,8 @@ TWFhttpResult TWF_HTTP_HTML_AccessControl::LogMachineIn(const TWFhttpRequest& re
   const int level = request.GetInt("level", levelUser);
   if (level < levelNone || level > levelDeveloper) return Unprocessable("The level must be from 0 to 5.");
   if (request.accessLevel < level) return TWFhttpResult::unauthorised;
+  // No account belongs to this login. So the panel shows the name of the level in place of an operator's
+  // name.
   TheApp->login.set({.userName = levelNames[level],
                      .userLevel = level,
                      .webLogin = true,
@@ -122,7 +133,7 @@ TWFhttpResult TWF_HTTP_HTML_AccessControl::CreateAccount(const TWFhttpRequest& r
   const int level = request.GetInt("level", levelUser);
   if (level < levelUser || level > levelAdministrator) return Unprocessable("The level must be from 1 to 3.");
   if (request.accessLevel < level) return TWFhttpResult::unauthorised;
-  const std::string name = request.GetString("user", {}, true);
+  const std::string name = request.GetString("user", {}, /*stripQuotes=*/true);
   if (name.empty() || name.size() >= sizeof(TWFaccount::name) || name.find('\0') != name.npos)
     return Unprocessable("The name must have 1 to 31 bytes.");
   isNameTaken = TheApp->AddAccount(TWFapp::users, name, name, name, level) != 0;
@@ -150,6 +161,7 @@ void TWF_HTTP_HTML_AccessControl::WriteButtonRow(std::string_view label, std::st
 }
 
 void TWF_HTTP_HTML_AccessControl::WriteMachineLogin(int level) {
+  // The labels of the buttons, by the access level that a button gives to the operator at the panel.
   constexpr const char* labels[] = {"Machine logout", "Authenticate as User", "Authenticate as PowerUser",
                                     "Authenticate as Administrator", "Authenticate as TW-Administrator"};
   const TWFlogin login = TheApp->login.get();
@@ -174,6 +186,8 @@ void TWF_HTTP_HTML_AccessControl::WriteNewAccounts(int level) {
 }
 
 void TWF_HTTP_HTML_AccessControl::WriteOptions() {
+  // Writes a box that is ticked while the option is on. A click on the box asks for `path`, which switches
+  // the option. The page has relative links, so the slash in front of the path is left out.
   const auto option = [&](std::string_view kind, std::string_view path, bool isOn) {
     Write(fmt::format(
         "<tr><td>&nbsp;&nbsp;<input type='checkbox' {0} name='TWF.Disable{1}Authentication' "
@@ -188,6 +202,7 @@ void TWF_HTTP_HTML_AccessControl::WriteOptions() {
 
 void TWF_HTTP_HTML_AccessControl::WriteAccounts(int ofLevel) {
   constexpr int cellsInRow = 5;
+  // The accounts of the two highest levels are the maker's, and stand in a list of their own.
   const TWFapp::List list = ofLevel > levelAdministrator ? TWFapp::admins : TWFapp::users;
   Panel(levelNames[ofLevel], "user");
   Write("<table class=\"table table-bordered\">\r\n<tr>\r\n");

@@ -21,17 +21,21 @@
 
 namespace {
 
+/// How many entries of a backup the page lists at most. Only these can be restored from a browser.
 constexpr std::size_t mostEntries = 1024;
 
-/// The uploads that wait in the working folder until somebody has chosen what to restore of them. Only their
-/// names are accepted back from a browser.
+/// The uploaded backups. Each waits as a file in the working folder until somebody has chosen what to restore
+/// of it. The browser then sends the name of that file. Only names of waiting uploads are accepted, because
+/// the file is deleted after the restore.
 class StoredUploads {
  public:
-  /// Empty when the file can't be written.
+  /// Writes an upload to a new file and returns the name of the file. Returns an empty text when the file
+  /// can't be written.
   std::string Store(std::string_view content) {
     const std::scoped_lock lock(mutex_);
     std::int64_t number = plat::now().seconds;
     RemoveOlderThan(number - longestWait);
+    // An upload of the same second may already have this name.
     while (plat::file_status(FileName(number))) ++number;
     std::string name = FileName(number);
     if (!plat::replace_file(name, content)) {
@@ -42,39 +46,50 @@ class StoredUploads {
     return name;
   }
 
-  /// Hands a stored upload over to the caller; false for any other file.
+  /// Takes an upload off the list, so that nobody else can restore it. From then on the caller has to remove
+  /// the file. Returns false when no upload of that name waits.
   bool Take(std::string_view name) {
     const std::scoped_lock lock(mutex_);
     return std::erase(names_, name) > 0;
   }
 
  private:
-  static constexpr std::int64_t longestWait = 24 * 3600;  ///< in seconds
+  /// An upload that has waited longer than this, in seconds, is removed when the next one is stored.
+  static constexpr std::int64_t longestWait = 24 * 3600;
 
+  /// Returns the name of the upload with this number. The number is the time of the upload in seconds since
+  /// 1970, or a little higher.
   static std::string FileName(std::int64_t number) { return std::to_string(number) + ".bkfile"; }
 
-  /// Removes uploads from which nobody has chosen, in this run or an earlier one.
+  /// Removes the uploads with a number below `oldest`, also those of earlier runs of the program.
   static void RemoveOlderThan(std::int64_t oldest) {
     for (const plat::FileEntry& file : plat::list_files("*.bkfile")) {
       std::int64_t number = 0;
       std::from_chars(file.name.data(), file.name.data() + file.name.size(), number);
+      // The comparison of the names spares all files whose names this class would not have given.
       if (file.name == FileName(number) && number < oldest) plat::remove_file(file.name);
     }
   }
 
   std::mutex mutex_;
+  /// The names of the uploads that this run of the program has stored, and that nobody has taken.
   std::vector<std::string> names_;
 };
 
+/// Returns the one object of this kind, which both resources use. It is never destroyed, because connections
+/// may still use it while the process ends.
 StoredUploads& Uploads() {
   static auto& uploads = *new StoredUploads;
   return uploads;
 }
 
+/// Returns true when the client's level is high enough for a backup with the accounts.
 bool GetsAccounts(const TWFhttpRequest& request) {
   return request.accessLevel >= levelTWAdministrator;
 }
 
+/// Writes a page that consists of one message. `kind` gives the colour of the message: "success", "warning"
+/// or "danger".
 void WriteAlertPage(TWFhttpresource& page, std::string_view kind, std::string_view title,
                     std::string_view text) {
   page.Body("root", "fluid");
@@ -91,6 +106,7 @@ TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& 
   TheApp->GetBackupName(name, extensions);
   SetContentType("application/json");
   BeginObject("BackupName");
+  // `extensions` is a list like ".vxbk,.vxx". A new backup gets the first one.
   WriteText("name", HTTP_UrlEncode(name + extensions.substr(0, extensions.rfind(','))));
   WriteText("extension", extensions);
   if (request.HasArgument("accounts")) {
@@ -110,6 +126,7 @@ TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& 
 TWFhttpResult TWF_HTTP_BINARY_Parameters_Backup::Handle(const TWFhttpRequest& request) {
   if (request.HasArgument("accounts") && !GetsAccounts(request)) return TWFhttpResult::unauthorised;
   TWFpackedBackup backup = TheApp->BackupParameters(GetsAccounts(request));
+  // A backup is made of the files on the disk. Here some of them lack the latest values.
   if (!backup.outdated.empty()) {
     return Unprocessable(fmt::format(
         "The printer cannot save its latest values, so they would be missing. Is its disk full? ({})",
@@ -125,13 +142,14 @@ TWFhttpResult TWF_HTTP_HTML_Parameters_RestoreSelection::Handle(const TWFhttpReq
       "function checkAll(toggle, field)\r\n"
       "{\r\n"
       "    if (!field) return;\r\n"
-      "    if (!field.length) field = [field];\r\n"  // a section of one file
+      "    if (!field.length) field = [field];\r\n"  // for a group of one file `field` is no list
       "    for (i = 0; i < field.length; i++)\r\n"
       "\t     field[i].checked = toggle.checked ;\r\n"
       "}\r\n");
   std::string message;
   const auto backup = TheApp->InflateBackup(request.GetPart(), message);
   if (!backup) {
+    // The message is marked for translation by angle brackets. The web pages are not translated.
     WriteAlertPage(*this, "danger", "Restore error!", TWFapp::StripBrackets(message));
     return TWFhttpResult::done;
   }
@@ -169,6 +187,9 @@ void TWF_HTTP_HTML_Parameters_RestoreSelection::WriteSelection(const TWFbackup& 
   const auto endGroup = [&] {
     if (std::exchange(isGroupOpen, false)) EndPanel();
   };
+  // The list of a backup holds files, and marks for this page. The mark "[TITLE]" begins a group of files,
+  // with a box that ticks all of them. The mark "[COLUMN]" begins a new column of the page. Each file has a
+  // box whose value is the file's place in the list.
   for (std::size_t i = 0; i < std::min(backup.entries.size(), mostEntries); ++i) {
     const TWFbackupEntry& entry = backup.entries[i];
     const std::string title = HTTP_EscapeHtml(entry.title);
@@ -205,12 +226,13 @@ TWFhttpResult TWF_HTTP_HTML_Parameters_Restore::Handle(const TWFhttpRequest& req
   for (const auto& [name, value] : request.arguments) {
     if (name.find("restore_path") != std::string::npos) file = value;
     if (name.find("section_") == std::string::npos) continue;
+    // This index is too high for the selection. It stays when the value is no number.
     std::size_t index = mostEntries;
     std::from_chars(value.data(), value.data() + value.size(), index);
     if (index < selection.size()) selection[index] = true;
   }
   if (std::ranges::find(selection, true) == selection.end()) {
-    // The upload stays, for whoever goes back and ticks a box.
+    // The upload is kept, so that the user can go back and tick a box.
     WriteAlertPage(*this, "danger", "Restore failed!", "No file is selected");
     return TWFhttpResult::done;
   }
@@ -224,11 +246,15 @@ TWFhttpResult TWF_HTTP_HTML_Parameters_Restore::Handle(const TWFhttpRequest& req
   if (result) {
     WriteAlertPage(*this, "success", "Restore completed succesfully.", "Restarting...");
   } else if (!result.replaced.empty()) {
+    // Some files are replaced, so the program starts again as after a full restore. The message names the
+    // files that were left out, and shows their names as they are.
     WriteAlertPage(*this, "warning", "Restore completed in part.", message + ". Restarting...");
   } else {
     WriteAlertPage(*this, "danger", "Restore failed!", TWFapp::StripBrackets(message));
     return TWFhttpResult::done;
   }
+  // This ends the panel's run, and the program then starts again. So it has to wait until the browser has got
+  // the reply.
   AfterReply([] {
     if (ThePanel) ThePanel->EndModal(TWFpanelApi::dataRestored);
   });

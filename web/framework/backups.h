@@ -6,22 +6,24 @@
 
 struct TWFbackup;
 
-/// Under which name a browser is to save a backup, and which files it may offer to restore. With
-/// "?accounts=1" also whether this client's backup would hold the accounts, and which media profiles it would
-/// lack.
+/// Tells a browser the name for the file of a new backup, and the file extensions that it may offer for a
+/// restore. With the argument "accounts", the reply also tells whether a backup for this client would hold
+/// the accounts, and which media profiles a backup would lack.
 class TWF_HTTP_JSON_Parameters_BackupInfo : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// "/Backup-NAME": a new backup of the program's files, whatever the name. Only a TW-Administrator gets the
-/// accounts; "?accounts=1" asks for that login in place of leaving them out.
+/// Makes a new backup of the program's files and sends it. The path is "/Backup-NAME", where any NAME will
+/// do. Only TW-Administrators and developers get the accounts in their backup. With the argument "accounts",
+/// all others get no backup, but are asked for such a login.
 class TWF_HTTP_BINARY_Parameters_Backup : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// Takes an uploaded backup and shows what it holds, to choose from.
+/// Takes a backup that a browser uploads, and shows a page with its files, from which the user chooses those
+/// that he wants to restore.
 class TWF_HTTP_HTML_Parameters_RestoreSelection : public TWFhttpresource {
  public:
   bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return true; }
@@ -30,10 +32,13 @@ class TWF_HTTP_HTML_Parameters_RestoreSelection : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
+  /// Writes the page with the list of files. `storedFile` is the name of the file in which the upload waits
+  /// for the user's choice.
   void WriteSelection(const TWFbackup& backup, const std::string& storedFile);
 };
 
-/// Restores the files that were chosen on the page "/restore_selection"; the program then starts again.
+/// Restores the files that were chosen on the page "/restore_selection". The program then starts again,
+/// unless the restore has failed altogether.
 class TWF_HTTP_HTML_Parameters_Restore : public TWFhttpresource {
  public:
   bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return true; }

@@ -36,9 +36,12 @@ TWFhttpResult TWF_HTTP_XJ_DevicesVersions::Handle(const TWFhttpRequest& request)
 }
 
 TWFhttpResult TWF_HTTP_DUMP_RegisteredErrorsList::Handle(const TWFhttpRequest& /*request*/) {
-  // The columns are made of blanks. Each line has two ends: one for browsers, one for other readers.
+  // The columns of the list are made of blanks, so this style has the browser show blanks and line breaks as
+  // they are. Each line also ends with the tag <br>, for readers that ignore the style. The style hides the
+  // tag from all others.
   SetStyle("body { margin: 15px; font-family: monospace; white-space: pre; }\r\nbr { display: none; }");
   std::string list = HTTP_EscapeHtml(TheApp->DescribeErrors("\n"));
+  // Each step goes on behind the inserted tag and the line break, which are 5 characters.
   for (std::size_t at = 0; (at = list.find('\n', at)) != std::string::npos; at += 5) list.insert(at, "<br>");
   Write(list);
   EndHtml();

@@ -24,20 +24,25 @@
 
 namespace {
 
+/// What the page of the logs can show. Each row has the value of the argument "mode", and the text by which
+/// the reader chooses it.
 constexpr std::pair<std::string_view, std::string_view> views[] = {
     {"live", "Debug log"},
     {"errors", "Error log"},
     {"history", "Log history"},
 };
+/// The mode in which the page shows a single log file. The field offers it only while such a file is shown.
 constexpr std::string_view storedView = "stored";
 
+/// Returns the mode that the request asks for, or "live" for an unknown mode or none.
 std::string ModeOf(const TWFhttpRequest& request) {
-  const std::string mode = request.GetString("mode", {}, true);
+  const std::string mode = request.GetString("mode", {}, /*stripQuotes=*/true);
   const auto names = std::views::keys(views);
   return mode == storedView || std::ranges::find(names, mode) != names.end() ? mode : "live";
 }
 
-/// Takes the next field off a line: what stands before `end`, which may also be repeated in front of it.
+/// Cuts the first field off the front of a line and returns it. The field reaches up to the character `end`.
+/// Any such characters in front of the field are skipped.
 std::string_view TakeField(std::string_view& line, char end) {
   line.remove_prefix(std::min(line.find_first_not_of(end), line.size()));
   const std::string_view field = line.substr(0, line.find(end));
@@ -45,10 +50,12 @@ std::string_view TakeField(std::string_view& line, char end) {
   return field;
 }
 
-/// A line of a log file. `text` is empty when the line has another form.
+/// The parts of a line "DATE TIME CHANNEL: TEXT" of a log file. `text` is empty when the line has another
+/// form. The parts are views into the line, so the line has to outlive them.
 struct LogLine {
   explicit LogLine(std::string_view line)
       : date(TakeField(line, ' ')), time(TakeField(line, ' ')), channel(TakeField(line, ':')), text(line) {
+    // Blanks can stand in front of the channel's name.
     channel = plat::trimmed_front(channel);
   }
   [[nodiscard]] std::string HtmlTime() const { return HTTP_EscapeHtml(fmt::format("{} {}", date, time)); }
@@ -56,10 +63,14 @@ struct LogLine {
   std::string_view date, time, channel, text;
 };
 
+/// Returns true when the name, which a client has sent, is that of a log file. Such a name can't lead out of
+/// the folder "Logs".
 bool IsLogFileName(std::string_view name) {
   return IsPortableFileName(name) && name.ends_with(".log");
 }
 
+/// Returns an item of the menu "Debug windows". A click on the item opens the page `path` in a browser window
+/// with the name `window`. Width and height are in pixels.
 std::string WindowItem(std::string_view path, std::string_view window, std::size_t width, std::size_t height,
                        std::string_view label) {
   return fmt::format(
@@ -72,6 +83,8 @@ std::string WindowItem(std::string_view path, std::string_view window, std::size
 
 TWFhttpResult TWF_HTTP_HTML_Log_Activity::Handle(const TWFhttpRequest& request) {
   const bool mayDebug = request.accessLevel >= levelTWAdministrator;
+  // The button "Login" below leads here. The server then demands a login, and so the browser asks the user
+  // for one.
   if (!mayDebug && !request.GetString("auth").empty()) return TWFhttpResult::unauthorised;
   const std::string mode = ModeOf(request);
 
@@ -98,7 +111,9 @@ TWFhttpResult TWF_HTTP_HTML_Log_Activity::Handle(const TWFhttpRequest& request) 
       "<tbody id='log_tbody' style='display: block; height: 250px; overflow-y: scroll'>\r\n");
   if (mode == "errors") WriteErrors();
   if (mode == "history") WriteHistory();
-  if (mode == storedView) WriteStoredLog(request.GetString("file", {}, true), request.GetInt("line", -1));
+  if (mode == storedView) {
+    WriteStoredLog(request.GetString("file", {}, /*stripQuotes=*/true), request.GetInt("line", -1));
+  }
   Write("</tbody></table>\r\n");
   Write("<script src='js/address.js'></script>\r\n<script src='js/printer.js'></script>\r\n");
   EndBody();
@@ -115,7 +130,7 @@ void TWF_HTTP_HTML_Log_Activity::WriteViewChoice(std::string_view mode, const TW
   Write("<label class='control-label'>View:</label>\r\n");
   Write("<select class='form-control' id='mode' name='mode' onChange='document.view_mode.submit()'>\r\n");
   for (const auto& [value, label] : views) option(value, label);
-  if (mode == storedView) option(storedView, request.GetString("file", "Stored.log", true));
+  if (mode == storedView) option(storedView, request.GetString("file", "Stored.log", /*stripQuotes=*/true));
   Write("</select>\r\n");
 }
 
@@ -123,6 +138,8 @@ void TWF_HTTP_HTML_Log_Activity::WriteDownloads() {
   std::string name, extensions;
   TheApp->GetBackupName(name, extensions);
   const auto button = [&](std::string_view prefix, std::string_view label) {
+    // The name in the link is the one under which the browser saves the file. The server looks only at the
+    // prefix.
     Write(fmt::format("<a class='btn btn-default' href='{}-{}-{}.zip'>{}</a>\r\n", prefix,
                       HTTP_UrlEncode(name), TIME_Format(timeFileDate, plat::now().seconds), label));
   };
@@ -132,7 +149,8 @@ void TWF_HTTP_HTML_Log_Activity::WriteDownloads() {
 
 void TWF_HTTP_HTML_Log_Activity::WriteDebugWindows(int level) {
   constexpr std::string_view divider = "<li class='divider'></li>";
-  constexpr std::size_t columnWidth = 185, rowHeight = 18;  // pixels
+  // In pixels: the width of one column of a monitor, and the height of one row.
+  constexpr std::size_t columnWidth = 185, rowHeight = 18;
   const auto named = [](std::string_view window) {
     return fmt::format("{} ({})", window, TheApp->programName);
   };
@@ -143,17 +161,21 @@ void TWF_HTTP_HTML_Log_Activity::WriteDebugWindows(int level) {
   Write(WindowItem("phase_monitor", named("PHASEmon"), 320, 800, "TWFphase monitor"));
   if (level == levelDeveloper) {
     const TWFpanelApi::Grid panel = ThePanel ? ThePanel->Design() : TWFpanelApi::Grid();
+    // The window gets a little more room than the panel in it.
     Write(WindowItem("remote", named("Rpanel"), panel.width + 40, panel.height + 40, "Remote Panel"));
   }
   Write(divider);
+  // Each driver with process data gets an item. Its monitor has one column for each group of the data.
   for (int id = 0; TheAutomation && id < TWFauto::maxDrivers; ++id) {
     const TWFdrvPtr driver = TheAutomation->GetDriver(id);
     const std::vector<TWFioGroup> groups = driver ? UI_ReadIo(*driver) : std::vector<TWFioGroup>();
     if (groups.empty()) continue;
     const std::size_t rows = std::ranges::max_element(groups, {}, &TWFioGroup::size)->size();
+    // The 20 pixels are for the title bar of the monitor.
     Write(WindowItem(fmt::format("pdo_monitor?id={}", id), driver->Name(), columnWidth * groups.size(),
                      rowHeight * rows + 20, driver->Name()));
   }
+  // Each controller gets an item as well.
   if (TWFpid::Count() > 0) Write(divider);
   for (int index = 0; const auto pid = TWFpid::CopyAt(index); ++index) {
     Write(WindowItem(fmt::format("pid_monitor?pid_index={}", index), pid->name, columnWidth, 300, pid->name));
@@ -163,13 +185,16 @@ void TWF_HTTP_HTML_Log_Activity::WriteDebugWindows(int level) {
 
 void TWF_HTTP_HTML_Log_Activity::WriteErrors() {
   const TWFtextFile index(logErrorIndexPath);
+  // The index has a line "FILE;LINE NUMBER;LOG LINE" for each error, and the newest is the last. The text of
+  // the log line begins with "SetError:", which is not shown. Each row has a link to the error's line in its
+  // log file.
   for (const std::string& stored : std::views::reverse(index.lines)) {
     const std::string plain = TWFapp::StripBrackets(stored);
     std::string_view rest = plain;
     const std::string_view file = TakeField(rest, ';');
     const std::string_view number = TakeField(rest, ';');
     LogLine line(rest);
-    TakeField(line.text, ':');  // "SetError"
+    TakeField(line.text, ':');  // this is "SetError"
     if (line.text.empty()) continue;
     Write(fmt::format(
         "<tr>\r\n<td><a href='log.html?mode=stored&file={0}&line={1}#l{1}'>{2} &nbsp;"
@@ -180,6 +205,8 @@ void TWF_HTTP_HTML_Log_Activity::WriteErrors() {
 
 void TWF_HTTP_HTML_Log_Activity::WriteHistory() {
   const TWFtextFile index(logHistoryPath);
+  // The index has a line "FILE;SIZE IN BYTES;NUMBER OF ERRORS;START TEXT" for each finished log file, and the
+  // newest is the last.
   for (const std::string& line : std::views::reverse(index.lines)) {
     tw::utils::StringVector fields;
     if (tw::utils::split(line, fields, ";") != 4) continue;
@@ -203,7 +230,7 @@ void TWF_HTTP_HTML_Log_Activity::WriteHistory() {
 }
 
 void TWF_HTTP_HTML_Log_Activity::WriteStoredLog(std::string_view file, int markedRow) {
-  constexpr std::size_t longestLine = 199;
+  constexpr std::size_t longestLine = 199;  // in bytes; the rest of a line is not shown
   if (!IsLogFileName(file)) return;
   int row = 0;
   const TWFtextFile log(fmt::format("Logs/{}", file));
@@ -211,6 +238,8 @@ void TWF_HTTP_HTML_Log_Activity::WriteStoredLog(std::string_view file, int marke
     const std::string plain = TWFapp::StripBrackets(plat::cut(stored, longestLine));
     const LogLine line(plain);
     if (line.text.empty()) continue;
+    // The marked row has a yellow background. In all other rows the text of an error is red. The automation's
+    // own lines, which are on the channel "A.Loop", have brown text.
     const std::string_view style = row == markedRow ? "style='background-color:yellow;'" : "";
     std::string_view textStyle = style;
     if (line.text.find("SetError:") == line.text.npos) {
@@ -225,9 +254,11 @@ void TWF_HTTP_HTML_Log_Activity::WriteStoredLog(std::string_view file, int marke
 }
 
 TWFhttpResult TWF_HTTP_JSON_Log_Debug::Handle(const TWFhttpRequest& request) {
-  constexpr std::int64_t mostLines = 2048;
+  constexpr std::int64_t mostLines = 2048;  // in one reply
   const TWFlogger& logger = TWFlogger::Instance();
   const std::int64_t count = logger.LineCount(), index = std::max(request.GetInt("index", 0), 0);
+  // This client has followed an earlier run of the program, which had written more lines. A reply that is no
+  // JSON makes the page's script begin anew with line 0.
   if (index > count) {
     EndHtml();
     return TWFhttpResult::done;
@@ -239,6 +270,7 @@ TWFhttpResult TWF_HTTP_JSON_Log_Debug::Handle(const TWFhttpRequest& request) {
   BeginArray("log");
   for (std::int64_t number = std::max(index, count - mostLines); number < count; ++number) {
     TWFlogLine line;
+    // The log keeps only the latest lines. This one has just been overwritten.
     if (!logger.ReadLine(static_cast<std::uint32_t>(number), line)) continue;
     BeginObject("entry");
     WriteText("time", TIME_Format(timeDate | timeOfDay | timeMillis, line.time, line.millis));
@@ -252,6 +284,7 @@ TWFhttpResult TWF_HTTP_JSON_Log_Debug::Handle(const TWFhttpRequest& request) {
 }
 
 TWFhttpResult TWF_HTTP_BINARY_Log_Download::Handle(const TWFhttpRequest& request) {
+  // The archive is given up when the client has gone or the server is being closed.
   std::optional<std::string> archive =
       TWFlogger::Instance().ZipLogs([&request] { return request.IsCalledOff(); });
   if (!archive) return TWFhttpResult::failed;

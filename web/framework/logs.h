@@ -4,33 +4,44 @@
 
 #include "frameworklib/http/resource.h"
 
-/// The program's log as it grows, the errors and the list of all log files, or one of those files.
+/// The page "/log.html" with the program's logs. The argument "mode" chooses what the page shows: "live" the
+/// log as it grows, "errors" the errors of all log files, "history" the list of finished log files, and
+/// "stored" the log file that the argument "file" names.
 class TWF_HTTP_HTML_Log_Activity : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
+  // These functions write the parts of the page.
+  /// Writes the field by which the reader chooses what the page shows.
   void WriteViewChoice(std::string_view mode, const TWFhttpRequest& request);
   void WriteDownloads();
+  /// Writes the menu that opens the monitors, each in a browser window of its own. `level` is the access
+  /// level of the client.
   void WriteDebugWindows(int level);
   void WriteErrors();
   void WriteHistory();
+  /// Writes the lines of a log file. The row with the number `markedRow`, counted from 0, gets a yellow
+  /// background. No row has the number -1.
   void WriteStoredLog(std::string_view file, int markedRow);
 };
 
-/// The latest lines of the log, from the number "index" on.
+/// The latest lines of the log as JSON, for a browser that follows the log. Each line that the program writes
+/// into the log has a number, which counts from 0. The argument "index" is the number of the first line that
+/// the browser lacks.
 class TWF_HTTP_JSON_Log_Debug : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// All log files as a zip archive.
+/// All log files as a zip archive. The path is "/Logs-NAME", where any NAME will do.
 class TWF_HTTP_BINARY_Log_Download : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The print engine's report.
+/// The report of the print engine, if the program has one. The path is "/Meteor-NAME", where any NAME will
+/// do.
 class TWF_HTTP_BINARY_Meteor_report : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

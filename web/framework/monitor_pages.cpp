@@ -14,7 +14,7 @@
 #include "frameworklib/ui/monitors/pid_monitor.h"
 #include "platform/text.h"
 
-// The frame.
+// What all monitors have in common
 
 TWFhttpResult TWFmonitorPage::Handle(const TWFhttpRequest& request) {
   SetHead(
@@ -26,6 +26,8 @@ TWFhttpResult TWFmonitorPage::Handle(const TWFhttpRequest& request) {
       "<script src='js/jquery-3.3.1.min.js'></script>\r\n"
       "<link href='css/hud.css' rel='stylesheet'/>\r\n");
   const Feed feed = WriteMonitor(request);
+  // Each value comes with the id of the cell in which it is shown. The script asks for new values every 500
+  // ms.
   Write(
       fmt::format("</body><script>\r\n"
                   "function updatePage(url)\r\n"
@@ -53,7 +55,7 @@ void TWFmonitorPage::WriteTitle(std::string_view monitor, std::string_view subje
                             HTTP_EscapeHtml(subject)));
 }
 
-// The automation.
+// The monitor of the automation cycle
 
 TWFmonitorPage::Feed TWF_HTTP_HTML_AUTOmonitor::WriteMonitor(const TWFhttpRequest& /*request*/) {
   WriteTitle("TWFauto", TheApp->programName);
@@ -67,11 +69,12 @@ TWFhttpResult TWF_HTTP_JSON_AUTOmonitorData::Handle(const TWFhttpRequest& /*requ
   return TWFhttpResult::done;
 }
 
-// A controller.
+// The monitor of a controller
 
 TWFmonitorPage::Feed TWF_HTTP_HTML_PIDmonitor::WriteMonitor(const TWFhttpRequest& request) {
   const int index = request.GetInt("pid_index", 0);
   const auto pid = TWFpid::CopyAt(index);
+  // When no controller has this number, the title names none, and there are no rows.
   WriteTitle("TWPID", pid ? pid->name : "");
   if (pid) TWFpidMonitor::WriteHtml(*this, index);
   return {fmt::format("json/pid_monitor?pid_index={}", index)};
@@ -82,13 +85,14 @@ TWFhttpResult TWF_HTTP_JSON_PIDmonitorData::Handle(const TWFhttpRequest& request
   return TWFhttpResult::done;
 }
 
-// The state machines.
+// The monitor of the state machines
 
 bool TWF_HTTP_HTML_PHASEmonitor::ChangesSomething(const TWFhttpRequest& request) const {
   return request.HasArgument("toggle_log");
 }
 
 TWFmonitorPage::Feed TWF_HTTP_HTML_PHASEmonitor::WriteMonitor(const TWFhttpRequest& request) {
+  // Without the argument nothing is switched, because no state machine has the number -1.
   TWFphaseMonitor::ToggleLog(request.GetInt("toggle_log", -1));
   WriteTitle("TWFphase", TheApp->programName);
   TWFphaseMonitor::WriteHtml(*this);
@@ -112,7 +116,10 @@ TWFhttpResult TWF_HTTP_JSON_PHASEmonitorData::Handle(const TWFhttpRequest& reque
 }
 
 void TWF_HTTP_JSON_PHASEmonitorData::SetLog(const std::string& json) {
+  // In bytes. Longer names and values are cut.
   constexpr std::size_t longestText = 99;
+  // The parser gives a flat list of tokens: first the object as a whole, then each name, followed by its
+  // value.
   std::array<jsmntok_t, 128> tokens{};
   jsmn_parser parser;
   jsmn_init(&parser);
@@ -128,12 +135,15 @@ void TWF_HTTP_JSON_PHASEmonitorData::SetLog(const std::string& json) {
   for (int i = 1; i < count; ++i) {
     const std::string_view key = textOf(i);
     if (key != "log_id" && key != "log_enable") {
+      // Only the name is skipped here. So the value behind it is taken for the next name, and reported as
+      // well.
       WriteEscaped(fmt::format("Unexpected key: {}\n", key));
     } else if (++i < count) {
       (key == "log_id" ? id : enable) = textOf(i);
     }
   }
   if (!id || !enable) return;
+  // The number stays 0 when the text does not begin with one.
   int number = 0;
   std::from_chars(id->data(), id->data() + id->size(), number);
   if (number > 0) TWFphaseMonitor::SetLog(number - 1, plat::equal_ignoring_case(*enable, "true"));

@@ -2,29 +2,33 @@
 
 #include "frameworklib/http/resource.h"
 
-// The monitors of the automation in a browser. Each is a page that asks its JSON twin for new values twice a
-// second.
+// These resources show the monitors of the automation in a browser. Each monitor has two of them: a page with
+// the labels, and one that gives the values as JSON. The script of the page asks for the values twice a
+// second and puts them into the cells of the page.
 
-/// The base of the monitors' pages.
+/// The base of the monitors' pages. It writes what all these pages have: their head, and the script that asks
+/// for the values.
 class TWFmonitorPage : public TWFhttpresource {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) final;
 
-  /// Where a page gets its values from, and how it puts them into their cells.
+  /// Tells the page's script where the values come from and how to show them.
   struct Feed {
-    std::string address;
-    const char* array = "pair";
+    std::string address;         ///< the path of the resource that gives the values, with its arguments
+    const char* array = "pair";  ///< name of the JSON array that holds the values
+    /// The function of jQuery that puts a value into its cell: "text", or "html" when the values are HTML.
     const char* setter = "text";
   };
-  /// Writes the title bar and the rows.
+  /// Writes the title bar and the rows of the monitor, and returns where their values come from.
   virtual Feed WriteMonitor(const TWFhttpRequest& request) = 0;
 
+  /// Writes the title bar, which is a row of cells.
   void WriteTitleBar(std::string_view htmlCells);
   /// Writes a title bar with one cell: "MONITOR monitor (SUBJECT)".
   void WriteTitle(std::string_view monitor, std::string_view subject);
 };
 
-/// The times of the cycle and the traffic of the buses.
+/// The monitor of the automation cycle, with the times of the cycle and the traffic of the buses.
 class TWF_HTTP_HTML_AUTOmonitor : public TWFmonitorPage {
  public:
   [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return false; }
@@ -33,12 +37,14 @@ class TWF_HTTP_HTML_AUTOmonitor : public TWFmonitorPage {
   Feed WriteMonitor(const TWFhttpRequest& request) override;
 };
 
+/// The values for the monitor of the automation cycle.
 class TWF_HTTP_JSON_AUTOmonitorData : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The controller "pid_index".
+/// The monitor of a single controller. The argument "pid_index" is the controller's number in the order in
+/// which the controllers were registered, from 0.
 class TWF_HTTP_HTML_PIDmonitor : public TWFmonitorPage {
  public:
   [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return false; }
@@ -47,12 +53,14 @@ class TWF_HTTP_HTML_PIDmonitor : public TWFmonitorPage {
   Feed WriteMonitor(const TWFhttpRequest& request) override;
 };
 
+/// The values for the monitor of a controller. Takes the same argument as the monitor's page.
 class TWF_HTTP_JSON_PIDmonitorData : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The state machines; "toggle_log" switches the log of one.
+/// The monitor of the state machines, with the present state of each. The argument "toggle_log" is the number
+/// of a state machine, from 0, and switches the log of its changes on or off.
 class TWF_HTTP_HTML_PHASEmonitor : public TWFmonitorPage {
  public:
   [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& request) const override;
@@ -61,8 +69,9 @@ class TWF_HTTP_HTML_PHASEmonitor : public TWFmonitorPage {
   Feed WriteMonitor(const TWFhttpRequest& request) override;
 };
 
-/// Also takes a posted {"log_id": number from 1, "log_enable": true or false}, from those who may see the
-/// page.
+/// The present states for the monitor of the state machines. This resource also takes a posted object like
+/// {"log_id": 1, "log_enable": true}, which switches the log of one state machine. Here the state machines
+/// count from 1. The client then needs the same access level as for the monitor's page.
 class TWF_HTTP_JSON_PHASEmonitorData : public TWFhttpresource {
  public:
   [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& request) const override;
@@ -71,10 +80,14 @@ class TWF_HTTP_JSON_PHASEmonitorData : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
+  /// Switches a log as a posted object says. Writes into the reply what is wrong with the object.
   void SetLog(const std::string& json);
 };
 
-/// The process data of the driver "id"; "log_level" and "toggle" change what it logs.
+/// The monitor of the process data that the program exchanges with one device. The argument "id" is the
+/// number of the device's driver, in the order in which the drivers were added, from 0. The argument
+/// "log_level" sets how much the driver logs. "toggle=rx" and "toggle=tx" switch the log of received and sent
+/// data.
 class TWF_HTTP_HTML_PDOmonitor : public TWFmonitorPage {
  public:
   [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& request) const override;
@@ -83,6 +96,7 @@ class TWF_HTTP_HTML_PDOmonitor : public TWFmonitorPage {
   Feed WriteMonitor(const TWFhttpRequest& request) override;
 };
 
+/// The values for the monitor of process data. Takes the same argument "id" as the monitor's page.
 class TWF_HTTP_JSON_PDOmonitorData : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -1,4 +1,4 @@
-// The process data of one driver.
+// The monitor of the process data of one device. The classes are declared in monitor_pages.h.
 #include <fmt/format.h>
 
 #include "frameworklib/automation/automation.h"
@@ -10,24 +10,30 @@
 
 namespace {
 
+/// The highest log level for which the title bar has a button. Drivers have levels up to 7.
 constexpr int highestLevelShown = 5;
 
+/// Returns the driver that the argument "id" names, or null.
 TWFdrvPtr DriverOf(const TWFhttpRequest& request) {
   return TheAutomation ? TheAutomation->GetDriver(request.GetInt("id", 0)) : nullptr;
 }
 
+/// Returns the id of the page's element that shows the value of this cell, such as "c1r3".
 std::string IdOf(const TWFioCell& cell) {
   return fmt::format("c{}r{}", cell.group, cell.entry);
 }
 
+/// Changes what the driver and its device log, as far as the request asks for it.
 void ChangeLogging(TWFdrv& driver, const TWFhttpRequest& request) {
   if (const int level = request.GetInt("log_level", -1); level >= 0) driver.debugLevel = level;
   if (!driver.device) return;
-  const std::string toggle = request.GetString("toggle", {}, true);
+  const std::string toggle = request.GetString("toggle", {}, /*stripQuotes=*/true);
   if (toggle.starts_with('r')) driver.device->logRx = !driver.device->logRx;
   if (toggle.starts_with('t')) driver.device->logTx = !driver.device->logTx;
 }
 
+/// Returns the HTML cells of the title bar: the driver's name, and buttons that change what is logged. The
+/// driver has to have a device. `id` is the driver's number.
 std::string TitleCells(const TWFdrv& driver, int id) {
   std::string html = fmt::format("<td id='dev-name' style='color:white;'>{}</td>\r\n<td width=100%></td>\r\n",
                                  HTTP_EscapeHtml(driver.Name()));
@@ -38,14 +44,17 @@ std::string TitleCells(const TWFdrv& driver, int id) {
   };
   const int level = driver.debugLevel;
   button("LOG", level != 0, "log_level=0");
-  for (int one = 1; one <= highestLevelShown; ++one) {
-    button(std::to_string(one), one == level, fmt::format("log_level={}", one));
+  for (int offered = 1; offered <= highestLevelShown; ++offered) {
+    button(std::to_string(offered), offered == level, fmt::format("log_level={}", offered));
   }
   button("TX", driver.device->logTx, "toggle=tx");
   button("RX", driver.device->logRx, "toggle=rx");
   return html;
 }
 
+/// Returns the HTML row for one line of the driver's table. The line is a title, a whole process-data object,
+/// a single bit or a number. A filled circle stands for a bit that is set, and an empty circle for a bit that
+/// is not.
 std::string RowOf(const TWFioCell& cell) {
   const std::string name = HTTP_EscapeHtml(cell.name);
   if (cell.kind == TWFioCell::title) return fmt::format("<tr><td class='left' colspan=3>{}</td></tr>", name);
@@ -62,7 +71,8 @@ std::string RowOf(const TWFioCell& cell) {
                      IdOf(cell), cell.text);
 }
 
-/// The value of the cell, which the page inserts as HTML.
+/// Returns the value of the cell as it stands between the quotes of a JSON text. The page inserts the value
+/// as HTML, so a name from the driver's table is escaped for HTML too.
 std::string JsonOf(const TWFioCell& cell) {
   if (cell.kind == TWFioCell::title) return HTTP_EscapeScript(HTTP_EscapeHtml(cell.text));
   if (cell.IsBit()) return cell.value != 0 ? "\\u2B24" : "\\u25EF";
@@ -80,12 +90,14 @@ TWFmonitorPage::Feed TWF_HTTP_HTML_PDOmonitor::WriteMonitor(const TWFhttpRequest
   const TWFdrvPtr driver = DriverOf(request);
   if (driver) ChangeLogging(*driver, request);
   const std::vector<TWFioGroup> groups = driver ? UI_ReadIo(*driver) : std::vector<TWFioGroup>();
+  // A driver without process data gets a page without title bar and rows.
   if (!groups.empty()) {
     SetTitle(fmt::format("PDOmonitor: {} ({})", driver->Name(), TheApp->programName));
     WriteTitleBar(TitleCells(*driver, id));
     Write("<table><tr>\r\n");
   }
   for (const TWFioGroup& group : groups) {
+    // A white line, 1 pixel wide, parts the columns of two groups.
     if (&group != &groups.front()) {
       Write("</tbody></table></td>\r\n");
       Write("<td style='background-color: white; padding:0; border: none;' width='1px'></td>\r\n");

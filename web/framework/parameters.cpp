@@ -16,8 +16,9 @@
 
 namespace {
 
-/// True for "on", "off" and a number, which a unit may follow. A parameter itself takes whatever number a
-/// text begins with, and 0 for none, as suits the panel's keyboard; but "2,5" from a browser is not 2.
+/// Returns true for "on", "off" and a number. A unit may follow the number, but no further digits. So "2,5"
+/// is refused. Without this test a parameter would take the 2 with which that text begins, and 0 for a text
+/// that begins with no number. That suits the panel's keyboard, but not a browser.
 bool IsNumber(std::string_view text) {
   if (text == "on" || text == "off") return true;
   text = plat::trimmed_front(text);
@@ -26,14 +27,17 @@ bool IsNumber(std::string_view text) {
   double number = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   text.remove_prefix(static_cast<std::size_t>(end - text.data()));
+  // What follows the number can only be a unit if it has no digits.
   return error == std::errc() && text.find_first_of("0123456789") == std::string_view::npos;
 }
 
+/// Returns true when the parameter has a list of choices and the text is one of them.
 bool IsChoice(const TWFparm& parameter, std::string_view text) {
   const TWFchoices choices = parameter.choices();
   return choices && std::ranges::find(*choices, text) != choices->end();
 }
 
+/// Returns what the parameter would have accepted, as a sentence for the user.
 std::string WhyRefused(const TWFparm& parameter) {
   if (parameter.choices()) return "It must be one of the choices.";
   switch (parameter.type()) {
@@ -46,6 +50,7 @@ std::string WhyRefused(const TWFparm& parameter) {
     default:
       break;
   }
+  // A parameter without limits has the same number for both.
   if (parameter.min() == parameter.max()) return "It must be a number.";
   return fmt::format("It must be a number from {} to {}.", parameter.FormatNumber(parameter.min()),
                      parameter.FormatNumber(parameter.max()));
@@ -64,6 +69,8 @@ std::string SetParameterFromWeb(TWFparm& parameter, std::string_view text) {
   TWFlogger::Printf(0, "%s changed from %s to %s", parameter.name().c_str(), before.c_str(),
                     parameter.Format(TWFparm::forDisplay).c_str());
   SSE_NotifyChannel(sseParameters);
+  // Only the main thread may touch the panel. If a control shows the parameter, its id is that of the
+  // parameter.
   UI_Post([id = parameter.id()] {
     if (!ThePanel) return;
     if (TWFpanelApi::IsControlId(id)) ThePanel->Widget(id).RefreshValue();
@@ -94,6 +101,7 @@ TWFhttpResult TWF_HTTP_JSON_Parameters_List::Handle(const TWFhttpRequest& /*requ
 
 TWFhttpResult TWF_HTTP_CMD_Parameters_Set::Handle(const TWFhttpRequest& request) {
   if (request.arguments.empty()) return TWFhttpResult::declined;
+  // Only the first argument counts.
   const auto& [name, text] = request.arguments.front();
   TWFparm& parameter = TWFparm::FindByName(name);
   if (!parameter.IsValid()) return Unprocessable("Unknown parameter");
@@ -106,10 +114,12 @@ TWFhttpResult TWF_HTTP_CMD_Parameters_Set::Handle(const TWFhttpRequest& request)
 }
 
 TWFhttpResult TWF_HTTP_JSON_EventStream::Handle(const TWFhttpRequest& request) {
+  // The event stream asks for one channel at a time, and the path is the name of that channel.
   if (request.path != SSE_ChannelName(sseParameters)) return TWFhttpResult::declined;
   std::string changes;
   for (const TWFparm* parameter : TWFparm::All()) {
-    if (parameter->name().empty()) continue;  // a value of the panel's pages, which nobody could name
+    // A parameter without a name belongs to a page of the panel. Browsers leave it out.
+    if (parameter->name().empty()) continue;
     std::string now = parameter->ToJson();
     std::string& told = told_[parameter];
     if (told == now) continue;

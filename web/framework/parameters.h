@@ -7,23 +7,26 @@
 
 class TWFparm;
 
-/// Sets a parameter to what a client has typed, and tells the log, the panel and other browsers. Returns why
-/// the text was refused; empty when it was taken.
+/// Sets a parameter to a text that a client has sent, and returns an empty text. The log, the panel and other
+/// browsers then learn of the change. If the text is refused, returns the reason, and the parameter keeps its
+/// value.
 [[nodiscard]] std::string SetParameterFromWeb(TWFparm& parameter, std::string_view text);
 
-/// The page that lists and changes parameters, by means of the endpoints below.
+/// The page "/parameters", on which a browser lists and changes parameters. The script of the page uses the
+/// resources below.
 class TWF_HTTP_HTML_Parameters : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// All parameters with their values.
+/// All parameters with their values and limits as JSON.
 class TWF_HTTP_JSON_Parameters_List : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// "/set_parm?NAME=VALUE"
+/// Sets one parameter. The path is "/set_parm?NAME=VALUE". The reply is the parameter with its new value as
+/// JSON, or the reason why the value was refused.
 class TWF_HTTP_CMD_Parameters_Set : public TWFhttpresource {
  public:
   bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return true; }
@@ -32,13 +35,15 @@ class TWF_HTTP_CMD_Parameters_Set : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// Tells the event stream's channel "Parameters" which parameters have changed since it last told, in the
-/// form of TWF_HTTP_JSON_Parameters_List. Whoever follows the channel reads that list once the stream is
-/// open.
+/// Tells the browsers that follow the event stream which parameters have changed. The event stream asks this
+/// resource when a parameter may have changed. The resource then publishes the parameters that have changed
+/// since the last time, in the form of TWF_HTTP_JSON_Parameters_List. A new browser does not get the others,
+/// so it reads that list once its stream is open.
 class TWF_HTTP_JSON_EventStream : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
+  /// What was last published of each parameter, as JSON.
   std::unordered_map<const TWFparm*, std::string> told_;
 };

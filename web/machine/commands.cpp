@@ -13,12 +13,15 @@ TWFhttpResult TWFmachineCommand::Handle(const TWFhttpRequest& /*request*/) {
 }
 
 void TWF_HTTP_CMD_AbortJob::CarryOut() {
+  // A production job first ends its pass or advance, and gives the machine back. A test print is aborted at
+  // once.
   if (TestPrintFlags == 0) CTRL_EnterLocalMode({.waitsForPass = true});
   AbortJob();
 }
 
 void TWF_HTTP_CMD_PauseJob::CarryOut() {
-  TWFapp::PostPanelUpdate(keyMediaNearEnd, 0);  // the panel pauses and parks for this key
+  // The panel answers this key: it pauses the job and takes the heads home.
+  TWFapp::PostPanelUpdate(keyMediaNearEnd, 0);
 }
 
 void TWF_HTTP_CMD_PowerOff::CarryOut() {

@@ -7,17 +7,22 @@
 
 namespace {
 
+/// One of the two values that a sample of the climate has.
 using Value = std::uint8_t ClimateDay::Sample::*;
 constexpr Value temperature = &ClimateDay::Sample::temperature, humidity = &ClimateDay::Sample::humidity;
 
+/// Returns when the date of this day begins in UTC, in seconds since 1970.
 std::int64_t Midnight(const ClimateDay& day) {
   return std::int64_t{day.day} * 24 * 3600;
 }
 
+/// Returns the average of a value over those quarters of an hour that have a sample. Returns 0 when the day
+/// has no sample.
 int Average(const ClimateDay& day, Value value) {
   int sum = 0, count = 0;
   for (const ClimateDay::Sample& sample : day.quarters) {
     sum += sample.*value;
+    // A value of 0 means that there is no sample.
     count += sample.*value != 0;
   }
   return count > 0 ? sum / count : 0;
@@ -35,6 +40,7 @@ TWFhttpResult TWF_HTTP_XJ_Environment_Info::Handle(const TWFhttpRequest& request
   const Snapshot<ClimateDay> days = ReadEnvLog();
   const int last = static_cast<int>(days.size()) - 1, index = request.GetInt("index", last);
   if (index < 0 || index > last) return TWFhttpResult::failed;
+  // ReadHeadTemp counts from the last day: 0 is the last day itself, and -1 the day before.
   const std::vector<HeadTempSample> minutes = ReadHeadTemp(index - last);
   if (minutes.empty()) return TWFhttpResult::failed;
 
@@ -49,10 +55,13 @@ TWFhttpResult TWF_HTTP_XJ_Environment_Info::Handle(const TWFhttpRequest& request
   const int columns = HeadTempColumns;
   WriteInt("num_colors", columns);
   BeginArray("colors");
+  // These are the columns of the temperature records. When several colours share a head, each of them has a
+  // column, so there can be more columns than ink channels.
   for (int column = 0; column < columns; ++column)
     WriteInt("c", column < inkChannelLimit ? InkChannelColour[column].load() : 0);
   EndNode();
   BeginArray("headtemp");
+  // A minute has 16 values in 1/100 °C: the temperatures of 8 columns of heads, and then their set points.
   for (const HeadTempSample& minute : minutes) {
     for (const std::int16_t value : minute) WriteInt("t", value);
   }
@@ -66,6 +75,7 @@ TWFhttpResult TWF_HTTP_XJ_Environment_Info::Handle(const TWFhttpRequest& request
   const auto writeAverages = [&](const char* array, const char* member, Value value) {
     constexpr int mostDays = 500;
     BeginArray(array);
+    // The last day comes first.
     for (int day = last; day >= 0 && day > last - mostDays; --day)
       WriteInt(member, Average(days[day], value));
     EndNode();

@@ -17,8 +17,8 @@ namespace {
 constexpr const char* style = "tr td { padding: 5px !important; }";
 constexpr int dateAndMinutes = timeDate | timeHourMinute;
 
-/// Hands the events to `use`, newest first, but none that is older than `since` and `most` at most. Returns
-/// how many there were.
+/// Calls `use` for each event, beginning with the newest. Ends before the first event that is older than
+/// `since` (seconds since 1970), or after `most` events. Returns how many events there were.
 int ForEachEvent(std::int64_t since, int most, const auto& use) {
   const EventLog log = ReadEventLog();
   int count = 0;
@@ -29,12 +29,14 @@ int ForEachEvent(std::int64_t since, int most, const auto& use) {
   }
   return count;
 }
+/// A value of `most` that leaves out nothing.
 constexpr int allEvents = std::numeric_limits<int>::max();
 
+/// The options that the settings page offers, with their labels.
 constexpr struct Option {
   ParmHandle parameter;
   const char* label;
-  const char* unit = nullptr;  ///< none: it is on or off
+  const char* unit = nullptr;  ///< unit of a number; null for an option that is on or off
 } options[] = {
     {"Settings.EventLog.EnableLog", "Enable Idle Time Event Log"},
     {"Settings.EventLog.RequestPowerOffReason", "Compute power off time"},
@@ -45,15 +47,18 @@ constexpr struct Option {
      "Enable custom logging reasons for every button pressed"},
 };
 
+/// Returns true when the argument is a field of the form on the settings page.
 bool IsFormField(const TWFhttpRequest::Argument& argument) {
   return std::ranges::any_of(std::array{"Settings.EventLog.", "CODE_", "DESCRIPTION_", "REMARKS_REQUIRED_"},
                              [&](const char* start) { return argument.name.starts_with(start); });
 }
 
-/// Takes the form's values over. A box that is not ticked sends nothing, which means "off".
+/// Takes over the values of the settings page's form. The browser sends nothing for a box that is not ticked,
+/// so a missing argument means "off". Returns false when the reasons could not be saved.
 bool StoreForm(const TWFhttpRequest& request) {
   for (const Option& option : options) {
     TWFparm& parameter = Parm(option.parameter);
+    // A number outside the limits is ignored, so the parameter keeps its value.
     if (!option.unit) {
       parameter.SetFromText(request.GetString(parameter.name(), "off"));
     } else if (const int value = request.GetInt(parameter.name(), parameter.GetInt());
@@ -73,6 +78,7 @@ bool StoreForm(const TWFhttpRequest& request) {
   return SaveEventList();
 }
 
+/// Returns the HTML attribute that ticks a box, or nothing.
 const char* CheckedIf(bool isOn) {
   return isOn ? " checked" : "";
 }
@@ -94,6 +100,7 @@ TWFhttpResult TWF_HTTP_HTML_EventLog::Handle(const TWFhttpRequest& request) {
       "onclick=\"location.href='setup_eventlog'\">Settings</button>\r\n");
   EndNavbar();
 
+  // The title of the table is put in at the end, when the number of events is known.
   Write("<div style='overflow-x: auto'>\r\n");
   PanelTable("<span id='table_caption'>Events since </span>");
   Write(
@@ -118,17 +125,19 @@ TWFhttpResult TWF_HTTP_HTML_EventLog::Handle(const TWFhttpRequest& request) {
 }
 
 bool TWF_HTTP_HTML_EventLog_Settings::ChangesSomething(const TWFhttpRequest& request) const {
+  // A request with this path but without any field of the form must change nothing. Otherwise it would switch
+  // off all options and delete all reasons.
   return request.path.find("apply") != std::string::npos &&
          std::ranges::any_of(request.arguments, IsFormField);
 }
 
 TWFhttpResult TWF_HTTP_HTML_EventLog_Settings::Handle(const TWFhttpRequest& request) {
-  const bool isLost = ChangesSomething(request) && !StoreForm(request);
+  const bool isUnsaved = ChangesSomething(request) && !StoreForm(request);
   SetStyle(style);
   Body("root", "fluid");
   Navbar("Event log settings");
   EndNavbar();
-  if (isLost) Alert("danger", "Not saved!", "The reasons could not be written to their file.");
+  if (isUnsaved) Alert("danger", "Not saved!", "The reasons could not be written to their file.");
   Printf("<form name='setup_eventlog_apply' action='setup_eventlog_apply' method='POST' %s>\r\n",
          formCharset);
   Write("<div class='row'><div class='col-xs-6'>\r\n");
@@ -178,7 +187,8 @@ void TWF_HTTP_HTML_EventLog_Settings::WriteReasons() {
 
 TWFhttpResult TWF_HTTP_XJ_EventsLog::Handle(const TWFhttpRequest& request) {
   SetContentTypeByPath(request);
-  // Only the printer knows in which zone its panel shows times.
+  // With the argument "dates", each event also has its time as the panel shows it. A client can't work this
+  // out, because only the printer knows the time zone of its panel.
   const bool tellsDates = request.GetInt("dates", 0) != 0;
   BeginArray("TWevents");
   ForEachEvent(request.GetInt("from_time", 0), request.GetInt("last", allEvents),

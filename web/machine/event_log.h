@@ -2,14 +2,16 @@
 
 #include "frameworklib/http/resource.h"
 
-/// The events of the last week or months, newest first.
+/// The page "/eventlog" with the events of a period, newest first. The reader chooses the period: the last
+/// week, month, three months or six months.
 class TWF_HTTP_HTML_EventLog : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The page of the log's options, and of the reasons for a standstill that the operator chooses from. It also
-/// takes the form that is sent from it.
+/// The page "/setup_eventlog", on which an administrator sets the options of the event log. There he also
+/// enters the reasons from which the operator chooses when the machine stands still. The form of this page is
+/// sent back to this resource, which stores it.
 class TWF_HTTP_HTML_EventLog_Settings : public TWFhttpresource {
  public:
   bool ChangesSomething(const TWFhttpRequest& request) const override;
@@ -22,7 +24,8 @@ class TWF_HTTP_HTML_EventLog_Settings : public TWFhttpresource {
   void WriteReasons();
 };
 
-/// The newest "last" events since "from_time", newest first.
+/// The events as XML or JSON, newest first. The argument "from_time" is a time in seconds since 1970, and
+/// leaves out all earlier events. The argument "last" is how many events the client wants at most.
 class TWF_HTTP_XJ_EventsLog : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -14,10 +14,11 @@
 
 namespace {
 
-/// One look at the history, in which each head is either installed or replaced.
+/// The installed and the replaced heads. Both lists come from the same copy of the history, so no head is in
+/// both when one is replaced meanwhile.
 struct HeadLists {
   struct Installed {
-    int channel, row;
+    int channel, row;  ///< the place of the head, counted from 0
     const HeadHistoryRecord* head;
   };
 
@@ -32,15 +33,18 @@ struct HeadLists {
     replaced = history->Replaced(channels, rows);
   }
 
+  /// The lists below point into this copy.
   const std::shared_ptr<const HeadHistory> history = GetHeadHistory();
   std::vector<Installed> installed;
   std::vector<const HeadHistoryRecord*> replaced;
 };
 
+/// Returns a table cell with this text.
 std::string Cell(std::string_view text) {
   return fmt::format("<td>{}</td>", HTTP_EscapeHtml(text));
 }
 
+/// Returns two table cells: one with the colour of the ink, the other with its type.
 std::string HeadInkCells(int colour, std::string_view type) {
   return fmt::format("<td class='text-left'>{}</td>\r\n{}", InkColourLabel(colour, ""), Cell(type));
 }

@@ -2,13 +2,13 @@
 
 #include "frameworklib/http/resource.h"
 
-/// The heads that are installed, and those that were.
+/// The page "/heads" with the print heads that are installed, and with those that have been replaced.
 class TWF_HTTP_HTML_Heads : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The heads that are installed, and those that were, for other programs.
+/// The print heads that are installed, and those that have been replaced, as XML or JSON for other programs.
 class TWF_HTTP_XJ_Heads : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -5,6 +5,8 @@
 #include "model/inks.h"
 
 std::string WebInkColour(int code) {
+  // The panel's colours have the form "#AARRGGBB", where AA is the opacity. On the web the opacity comes
+  // last, and the transparent ink gets 50 %.
   const std::string_view panel = inkColourTable[KnownInkColour(code)].panelColour;
   if (panel.empty()) return {};
   const bool isOpaque = panel.starts_with("#FF");

@@ -7,17 +7,20 @@
 #include "model/records/counters.h"
 #include "model/records/print_job_record.h"
 
-/// What was used of one ink, or of several together.
+/// How much ink was used, and in how many cleanings. The figures are those of a single ink, or the sum of
+/// several.
 struct InkFigures {
   InkFigures() = default;
+  /// The figures of an ink since it was first loaded.
   explicit InkFigures(const InkUsageEntry& ink);
-  /// What one job has used of the ink.
+  /// The figures of an ink in one print job.
   explicit InkFigures(const PrintJobRecord::Ink& ink);
 
   void Add(const InkFigures& more);
-  /// Writes the objects "Cleanings" and "Usage", as other programs read them.
+  /// Writes the figures as the objects "Cleanings" and "Usage", which other programs read.
   void Write(TWFhttpresource& reply) const;
 
+  /// The number of soft, normal and strong cleanings.
   std::array<std::int64_t, cleaningKindCount> cleanings{};
   double toPrint = 0, toClean = 0;  ///< ml
 };

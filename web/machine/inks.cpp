@@ -24,10 +24,12 @@ function GetPN(name, parm, def) {
   if (value !== null && value !== def) location.href = 'inkusage_setpn?' + parm + '=' + encodeURIComponent(value);
 })";
 
+/// Returns the parameter for the part number of the ink in this channel.
 TWFparm& PartNumber(int channel) {
   return Parm("InkSet.Color%d.InkPartNumber", channel);
 }
 
+/// Returns the table cells that show these figures, with the amounts in litres.
 std::string InkUseCells(const InkFigures& use) {
   std::string html;
   for (const std::int64_t count : use.cleanings)
@@ -37,12 +39,14 @@ std::string InkUseCells(const InkFigures& use) {
   return html;
 }
 
+/// A row in a table of inks.
 struct InkRow {
   const InkUsageEntry* ink;
-  std::string htmlType;
+  std::string htmlType;  ///< HTML for the column "Type"
 };
 
-/// The type of a loaded ink, as a link that asks for the ink's part number.
+/// Returns the type of a loaded ink as an HTML link. When the user clicks on the link, the page asks him for
+/// the part number of the ink.
 std::string LoadedType(const InkUsageEntry& ink, int channel) {
   const std::string number = InkChannelPartNumber[channel].get();
   std::string label = InkChannelWaveform[channel].get();
@@ -53,6 +57,7 @@ std::string LoadedType(const InkUsageEntry& ink, int channel) {
                      HTTP_EscapeScript(parameter.Format(TWFparm::forFile)), HTTP_EscapeHtml(label));
 }
 
+/// Writes a table with one row for each ink, and the totals below.
 void WriteInkTable(TWFhttpresource& page, std::string_view title, const std::vector<InkRow>& rows) {
   BeginWideTable(page, title, "tint");
   page.Write(
@@ -80,6 +85,7 @@ bool TWF_HTTP_HTML_InkUsage::ChangesSomething(const TWFhttpRequest& request) con
 TWFhttpResult TWF_HTTP_HTML_InkUsage::Handle(const TWFhttpRequest& request) {
   if (ChangesSomething(request) && !request.arguments.empty()) {
     const auto& [name, value] = request.arguments.front();
+    // The argument has the name of a parameter. Only those for part numbers can be set here.
     for (int channel = 0; channel < inkChannelLimit; ++channel) {
       if (PartNumber(channel).name() != name) continue;
       const std::string refusal = SetParameterFromWeb(PartNumber(channel), value);
@@ -88,6 +94,8 @@ TWFhttpResult TWF_HTTP_HTML_InkUsage::Handle(const TWFhttpRequest& request) {
   }
 
   const std::vector<InkUsageEntry> inks = GetInkUsage();
+  // The loaded inks are listed in the order of their channels. An ink that several channels have is listed
+  // once, for the first of them.
   std::array<const InkUsageEntry*, inkChannelLimit> inkOfChannel{};
   std::vector<InkRow> loaded, unloaded;
   for (const InkUsageEntry& ink : inks) {

@@ -2,7 +2,8 @@
 
 #include "frameworklib/http/resource.h"
 
-/// What was used of every ink that the machine has had. "/inkusage_setpn?" first sets an ink's part number.
+/// The page "/inkusage", which tells how much of each ink the machine has used so far. A path like
+/// "/inkusage_setpn?InkSet.Color1.InkPartNumber=X" first sets the part number of the ink in that channel.
 class TWF_HTTP_HTML_InkUsage : public TWFhttpresource {
  public:
   [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& request) const override;
@@ -11,13 +12,14 @@ class TWF_HTTP_HTML_InkUsage : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// What was used of the loaded inks, and whether they run out, for programs.
+/// How much of each loaded ink the machine has used, and whether the ink is running out, as XML or JSON for
+/// other programs.
 class TWF_HTTP_XJ_InkUsage : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The ink of every channel.
+/// The colour and the type of the ink in each channel, as XML or JSON.
 class TWF_HTTP_XJ_InkConfig : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -16,15 +16,21 @@
 
 namespace {
 
+/// The reader can choose from `rangeCount` time ranges: all time, the present month and the 30 months before
+/// it.
 constexpr int rangeCount = 32, rowsPerPage = 500;
 
-/// Range 0 is all times, 1 the present month, 2 the one before ...
+/// A time range to choose from. Range 0 is all time, 1 is the present month, 2 is the month before, and so
+/// on.
 struct TimeRange {
   explicit TimeRange(int range) {
     if (range == 0) return;
-    // The calendar in which the dates are shown.
+    // The months are those of the calendar in which TIME_Format shows dates: UTC on the panel computer, and
+    // local time elsewhere.
     const plat::Zone zone = WriteFilter_EmbeddedEdition() ? plat::Zone::utc : plat::Zone::local;
     const plat::Calendar today = plat::calendar(plat::now().seconds, zone);
+    // The number of months from January of the year 0 to the month of this range. Below, the month 13 stands
+    // for January of the next year.
     const int months = today.year * 12 + today.month - range;
     begin = plat::seconds_of({months / 12, months % 12 + 1}, zone);
     end = plat::seconds_of({months / 12, months % 12 + 2}, zone);
@@ -34,13 +40,16 @@ struct TimeRange {
     label = fmt::format("{} {:02}", names[months % 12], months / 12 % 100);
   }
 
+  /// Returns true when the time lies in the range. The midnight at the end of a month still belongs to that
+  /// month.
   [[nodiscard]] bool Holds(std::int64_t time) const { return end == 0 || (begin <= time && time <= end); }
 
   std::string label = "All";
-  std::int64_t begin = 0, end = 0;
+  std::int64_t begin = 0, end = 0;  ///< seconds since 1970; both are 0 for all time
 };
 
-/// The numbers of the jobs in that range whose names contain the text, newest first.
+/// Returns the numbers of the jobs that were started in the range and have this text in their names. Upper
+/// and lower case don't matter. The newest job comes first.
 std::vector<int> Matching(const PrintJobs& jobs, const TimeRange& range, std::string_view partOfName) {
   const std::string part = plat::upper(partOfName);
   std::vector<int> numbers;
@@ -65,14 +74,17 @@ std::string DurationOf(const PrintJobRecord& job) {
   return seconds != 0 ? JobDurationText(seconds) : "";
 }
 
+/// Returns how the job has ended. `errorSeparator` stands between the numbers of an error. Empty for idle
+/// time.
 std::string StatusOf(const PrintJobRecord& job, std::string_view errorSeparator) {
   if (IsIdleEntry(job)) return {};
   if (job.status == PrintJobRecord::Status::error) return "error #" + JobErrorText(job, errorSeparator);
   return std::string(JobStatusText(job.status));
 }
 
-// The file
+// The CSV file
 
+/// Returns the name of the job in quotes, with each quote inside the name doubled, as a CSV file needs it.
 std::string CsvName(const PrintJobRecord& job, int number) {
   if (job.name.empty()) return fmt::format("Job #{}", number);
   std::string field = "\"";
@@ -90,6 +102,7 @@ void WriteCsv(TWFhttpresource& file, const PrintJobs& jobs, const TimeRange& ran
     csv += fmt::format("{},{},{},{},{:.3f},{}\r\n", DateOf(job), CsvName(job, number), MetresOf(job),
                        DurationOf(job), millilitres / 1000, StatusOf(job, "/"));
   }
+  // The whole file is in one character set: Windows-1252 if it has all the characters, else UTF-8.
   file.Write(plat::any_from_utf8(csv));
 }
 
@@ -98,6 +111,8 @@ void WriteCsv(TWFhttpresource& file, const PrintJobs& jobs, const TimeRange& ran
 constexpr const char* style =
     "tr td { padding-top:0px !important; padding-bottom:0px !important; padding-left:5px !important; }\r\n"
     "td.item { max-width: 350px; text-overflow: ellipsis; overflow: hidden; white-space: nowrap; }";
+/// JavaScript for the field in which the reader types a part of a name. A mark in the field empties it, and
+/// is shown only while the field holds text.
 constexpr const char* clearMarkScript =
     "$(function() {\r\n"
     "  var field = $('#name_filter'), mark = $('#searchclear');\r\n"
@@ -105,12 +120,15 @@ constexpr const char* clearMarkScript =
     "  mark.click(function() { field.val('').focus().trigger('input'); });\r\n"
     "});";
 
+/// What the reader has chosen to see.
 struct Choice {
-  int range;
+  int range;  ///< see TimeRange
   std::string partOfName;
   std::int64_t page;  ///< from 0
 };
 
+/// Writes the bar at the top of the page, where the reader chooses which jobs he sees. `pages` is the number
+/// of pages that the list has for this choice.
 void WriteNavbar(TWFhttpresource& page, const Choice& choice, std::int64_t pages) {
   std::vector<std::string> labels;
   for (int range = 0; range < rangeCount; ++range) labels.push_back(TimeRange(range).label);
@@ -120,6 +138,7 @@ void WriteNavbar(TWFhttpresource& page, const Choice& choice, std::int64_t pages
                     "onclick=\"location.href='{}'\"{}>{}</button>\r\n",
                     name, link, isEnabled ? "" : " disabled", caption));
   };
+  // The links to other pages of the list keep the time range, but not the text for the names.
   const auto linkTo = [&](std::int64_t number) {
     return fmt::format("pjlist?current_page={}&time_range={}", number, choice.range);
   };
@@ -170,12 +189,14 @@ void WritePage(TWFhttpresource& page, const PrintJobs& jobs, const Choice& choic
   page.Write("<div id='list' style='height: 450px; overflow: auto'>\r\n");
   page.PanelTable("<span id='table_caption'></span>");
   page.Write("<tr><th>Date</th><th>Job name</th><th>Meters</th><th>Duration</th><th>Status</th></tr>\r\n");
+  // Only the jobs that this page shows are added up.
   double metres = 0;
   for (std::int64_t i = first; i < end; ++i) {
     WriteRow(page, jobs[numbers[i]], numbers[i]);
     metres += PrintedMetres(jobs[numbers[i]]);
   }
   page.EndPanelTable();
+  // The list takes the height that the window has below the bar, and scrolls.
   page.Write(
       fmt::format("</div>\r\n<script>\r\n"
                   "$('#table_caption').text('Showing {} out of {} jobs for a total of {:.1f} meters');\r\n"

@@ -8,6 +8,7 @@
 
 namespace {
 
+/// Returns the text with this index, or an empty text when there is none.
 std::string_view TextAt(std::span<const std::string_view> texts, int index) {
   return index >= 0 && index < std::ssize(texts) ? texts[index] : "";
 }
@@ -30,6 +31,8 @@ std::string JobErrorText(const PrintJobRecord& job, std::string_view separator) 
 }
 
 std::string JobDurationText(std::int64_t seconds) {
+  // The duration is written like the time of day in the first hours of 1970. Local time would add the hours
+  // of the time zone.
   constexpr bool utc = true;
   return TIME_Format(seconds < 24 * 3600 ? timeOfDay : timeDuration, seconds, 0, utc);
 }

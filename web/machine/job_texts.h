@@ -6,20 +6,22 @@
 
 #include "model/records/print_job_record.h"
 
-// How the web tells of a job. A value that has no name gives an empty text.
+// These functions turn the record of a job into texts and figures for the web. An unknown status or direction
+// has an empty text.
 
 [[nodiscard]] std::string_view JobStatusText(PrintJobRecord::Status status);
 [[nodiscard]] std::string_view JobDirectionText(PrintJobRecord::Direction direction);
-/// Code and sub-codes.
+/// Returns the first error of the job: its code and its two sub-codes, with `separator` between them.
 [[nodiscard]] std::string JobErrorText(const PrintJobRecord& job, std::string_view separator = ",");
-/// 0 unless `end` is later than `start`.
+/// Returns the seconds from `start` to `end`, or 0 when `end` is not later. Both are times in seconds since
+/// 1970.
 [[nodiscard]] constexpr std::int64_t SecondsFrom(std::int64_t start, std::int64_t end) {
   return start >= 0 && end > start ? end - start : 0;
 }
-/// "01:02:03", and with days from one day on.
+/// Returns a duration as text, like "01:02:03". From one day on the number of days comes first.
 [[nodiscard]] std::string JobDurationText(std::int64_t seconds);
 
-/// True for a record of the time between two jobs.
+/// Returns true for an entry of the job list that stands for the time between two jobs.
 [[nodiscard]] inline bool IsIdleEntry(const PrintJobRecord& job) {
   return job.printMode == 0;
 }

@@ -26,19 +26,25 @@ namespace {
 
 using Status = PrintJobRecord::Status;
 
+/// Returns the distance between heads and media as the panel shows it, in mm. The record has it in tenths of
+/// a millimetre, and without the offset that the parameter adds.
 double HeadGapOf(const PrintJobRecord& job) {
   return job.headGap / 10.0 + Parm("Motion.CarriageHeight.OffsetMM").GetDouble();
 }
 
+/// Returns true when the record tells how many rows of heads have printed the job, and the machine has more
+/// than one row.
 bool TellsActiveRows(const PrintJobRecord& job) {
   return job.activeRows != 0 && HeadRowCount > 1;
 }
 
-/// %
+/// Returns the fire density in percent. The record has a code for it: 0 is 100 %, and each step more is 25 %
+/// less.
 int FireDensityOf(const PrintJobRecord& job) {
   return std::max(0, 100 - 25 * job.fireDensity);
 }
 
+/// Writes the text unless it is empty.
 void WriteIfAny(TWFhttpresource& reply, std::string_view name, const std::string& text) {
   if (!text.empty()) reply.WriteText(name, text);
 }
@@ -48,6 +54,7 @@ void WriteStatus(TWFhttpresource& reply, const PrintJobRecord& job) {
   if (job.status == Status::error) reply.WriteText("Error", JobErrorText(job));
 }
 
+/// Returns the word by which the scripts of our pages enable or disable a button.
 const char* EnabledIf(bool isEnabled) {
   return isEnabled ? "enabled" : "disabled";
 }
@@ -55,9 +62,11 @@ const char* EnabledIf(bool isEnabled) {
 }  // namespace
 
 const std::vector<EventLogRecord>& JobEvents::Of(const PrintJobRecord& job) {
-  // The log only grows, but for a restore. After that another job may have its events in the same place, so
-  // the start time has to agree as well.
+  // `firstEvent` is the record before the first event of the job.
   const std::int64_t first = std::int64_t{job.firstEvent} + 1;
+  // The events that were read last are returned again if they are still those of this job. For this their
+  // place in the log and their number have to agree. The start time has to agree as well, because after a
+  // restore another job can have its events in the same place.
   if (job.startTime == jobStart_ && first == first_ && events_.size() == job.eventCount) return events_;
 
   const EventLog log = ReadEventLog();
@@ -69,7 +78,7 @@ const std::vector<EventLogRecord>& JobEvents::Of(const PrintJobRecord& job) {
   return events_;
 }
 
-// For other programs
+// Records for other programs
 
 void TWFjobResource::WriteJobInfo(const PrintJobRecord& job, std::int64_t endTime) {
   BeginObject("TWjobinfo");
@@ -107,7 +116,8 @@ void TWFjobResource::WriteJobInfo(const PrintJobRecord& job, std::int64_t endTim
   EndNode();
 }
 
-/// Writes the inks of the channels that are in use today.
+/// Writes what the job has used of each ink. Leaves out the channels that are not in use today, even if the
+/// job has printed with them.
 void TWFjobResource::WriteInkUsage(const PrintJobRecord& job) {
   BeginArray("TWinkusage");
   for (int channel = 0; channel < inkChannelLimit; ++channel) {
@@ -145,6 +155,7 @@ TWFhttpResult TWF_HTTP_XJ_Status::Handle(const TWFhttpRequest& request) {
   BeginObject("TWstatus");
   WriteText("StatusString", PRINT_GetStatusText());
   WriteUInt("CurrentTime", now);
+  // The reply gives the present time as the end of the job, also when the job is over.
   if (MachineState == MachineStateCode::ready && job.startTime != 0) WriteJobInfo(job, now);
   EndNode();
   return TWFhttpResult::done;
@@ -153,6 +164,8 @@ TWFhttpResult TWF_HTTP_XJ_Status::Handle(const TWFhttpRequest& request) {
 TWFhttpResult TWF_HTTP_XJ_JobDetails::Handle(const TWFhttpRequest& request) {
   const std::string& path = request.path;
   int number = request.GetInt("id", 0);
+  // A number in the path counts more than the argument. When no number follows the dash, it stays -1, which
+  // no job has.
   if (const std::size_t dash = path.find('-'); dash != path.npos) {
     number = -1;
     std::from_chars(path.data() + dash + 1, path.data() + path.size(), number);
@@ -170,6 +183,7 @@ TWFhttpResult TWF_HTTP_XJ_JobList::Handle(const TWFhttpRequest& request) {
   SetContentTypeByPath(request);
   BeginArray("TWjoblist");
   for (int i = std::max(from, 0); i < last; ++i) {
+    // Without "from_id" the list is walked from its end.
     const int number = from == -1 ? count - 1 - i : i;
     const PrintJobRecord& job = jobs[number];
     BeginObject("Job");
@@ -185,7 +199,7 @@ TWFhttpResult TWF_HTTP_XJ_JobList::Handle(const TWFhttpRequest& request) {
   return TWFhttpResult::done;
 }
 
-// For our pages
+// Texts for our own pages
 
 TWFhttpResult TWF_HTTP_JSON_PrintJob_Details::Handle(const TWFhttpRequest& request) {
   const PrintJobs jobs = GetPrintJobs();
@@ -222,12 +236,15 @@ TWFhttpResult TWF_HTTP_JSON_PrintJob_Details::Handle(const TWFhttpRequest& reque
 }
 
 void TWF_HTTP_JSON_PrintJob_Details::WriteProgress(const PrintJobRecord& job, int accessLevel) {
+  // `swathes` is 0 for a job that is over, and then its progress is 0 as well.
   const std::int64_t swathes = job.status == Status::inProgress ? JobSwathes.load() : 0;
   WriteInt("job_progress", swathes != 0 ? std::int64_t{PrintedSwathes} * 100 / swathes : 0);
+  // PRINT_GetProgress tells how much of the job has been received, in percent.
   if (swathes != 0 && accessLevel >= levelTWAdministrator) WriteInt("buffer_value", PRINT_GetProgress());
 }
 
 void TWF_HTTP_JSON_PrintJob_Details::WriteTimes(const PrintJobRecord& job) {
+  // A job that is still running is measured up to now.
   const std::int64_t until =
       job.status != Status::inProgress && job.endTime != 0 ? job.endTime : plat::now().seconds;
   WriteText("start_time", TIME_Format(timeDate | timeOfDay, job.startTime));

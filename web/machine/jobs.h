@@ -8,26 +8,27 @@
 
 struct PrintJobRecord;
 
-// The machine's status and its jobs' records, for other programs and for our own pages. A job's number is its
-// place in the list of printed jobs, from 0.
+// These resources tell other programs and our own web pages how the machine is doing, and what the records of
+// its print jobs hold. A job's number is its place in the list of printed jobs, counted from 0.
 
-/// Reads the events of a job from the log. It keeps those of the last job, so that polling a job opens no
-/// file.
+/// Reads the events of a print job from the event log. The object keeps the events that it has read last. So
+/// when a client asks for the same job again and again, no file is opened.
 class JobEvents {
  public:
-  /// The job's events that the log still holds. Valid until the next call.
+  /// Returns the events of the job that the log still holds. The next call changes the returned list.
   [[nodiscard]] const std::vector<EventLogRecord>& Of(const PrintJobRecord& job);
 
  private:
-  std::int64_t jobStart_ = 0;  ///< the job's startTime
-  std::int64_t first_ = 0;     ///< in the log
+  std::int64_t jobStart_ = 0;  ///< start time of the job whose events were read last
+  std::int64_t first_ = 0;     ///< place of the first event in `events_` within the log
   std::vector<EventLogRecord> events_;
 };
 
-/// The base of the resources that give other programs a job's whole record.
+/// The base of the resources that tell other programs everything that is recorded of a job.
 class TWFjobResource : public TWFhttpview {
  protected:
-  /// `endTime`: 0 when the job has none.
+  /// Writes the record of a job. `endTime` is what the reply gives as the end of the job, in seconds since
+  /// 1970. With 0 the reply names no end.
   void WriteJobInfo(const PrintJobRecord& job, std::int64_t endTime);
 
  private:
@@ -37,25 +38,31 @@ class TWFjobResource : public TWFhttpview {
   JobEvents events_;
 };
 
-/// The status text, and the job that is being printed or was printed last.
+/// The status of the machine as text. While the machine is ready, also the record of the job that is being
+/// printed or was printed last.
 class TWF_HTTP_XJ_Status : public TWFjobResource {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// "/xml/jobid-7" or "/xml/jobid?id=7". Empty for a number that no job has.
+/// The record of one job. Its number stands in the path, as in "/xml/jobid-7", or in the argument "id". The
+/// reply is empty when no job has that number.
 class TWF_HTTP_XJ_JobDetails : public TWFjobResource {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The newest "last" jobs, newest first; with "from_id" the jobs from that number up to "last" - 1.
+/// A list of jobs. Without the argument "from_id" these are the newest jobs, newest first, and "last" is how
+/// many the client wants. With "from_id" these are the jobs with the numbers from "from_id" to "last" - 1,
+/// oldest first.
 class TWF_HTTP_XJ_JobList : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The job "id", else the present one, as texts for a page; and which commands the machine would take.
+/// A job as texts for our own web pages. The argument "id" is the number of the job. Without it, or when no
+/// job has that number, the reply is about the job that is being printed or was printed last. The reply also
+/// tells which commands the machine would take now.
 class TWF_HTTP_JSON_PrintJob_Details : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -6,8 +6,9 @@
 #include "frameworklib/http/event_stream.h"
 
 namespace {
+/// The numbers of the channels "InksStatus" and "HeadsStatus" of the event stream.
 constexpr int sseInks = 4, sseHeads = 5;
-}
+}  // namespace
 
 TWF_HTTP_JSON_MachineStream::TWF_HTTP_JSON_MachineStream() {
   for (const int channel : {sseStatus, sseInks, sseHeads}) SSE_NotifyEverySecond(channel);
@@ -17,7 +18,9 @@ TWFhttpResult TWF_HTTP_JSON_MachineStream::Handle(const TWFhttpRequest& request)
   const std::pair<int, TWFhttpresource*> sources[] = {
       {sseStatus, &status_}, {sseInks, &inks_}, {sseHeads, &heads_}};
   for (const auto& [channel, source] : sources) {
+    // The event stream asks for one channel at a time, and the path is the name of that channel.
     if (request.path != SSE_ChannelName(channel)) continue;
+    // An empty request comes from nobody, so it has no login.
     const TWFhttpReply reply = source->Invoke({});
     if (reply.result == TWFhttpResult::done) SSE_PublishChannel(channel, reply.body);
     return reply.result;

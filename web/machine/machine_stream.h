@@ -5,8 +5,9 @@
 #include "web/machine/inks.h"
 #include "web/machine/jobs.h"
 
-/// The event stream's producer: besides the parameters it tells status, inks and heads, every second, as
-/// "/json/job", "/json/inkusage" and "/json/heads" tell them to a client without a login.
+/// Gives the event stream its texts. Besides the parameters that have changed, these are the texts about job,
+/// inks and heads. The event stream asks for those three every second. They are the same texts as a client
+/// without a login gets from "/json/job", "/json/inkusage" and "/json/heads".
 class TWF_HTTP_JSON_MachineStream : public TWF_HTTP_JSON_EventStream {
  public:
   TWF_HTTP_JSON_MachineStream();
@@ -15,7 +16,8 @@ class TWF_HTTP_JSON_MachineStream : public TWF_HTTP_JSON_EventStream {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
-  // Resources of the stream's own, so that it waits for no client.
+  // The stream has these resources for itself. A resource answers one request at a time, so the stream would
+  // otherwise have to wait for clients.
   TWF_HTTP_JSON_PrintJob_Details status_;
   TWF_HTTP_XJ_InkUsage inks_;
   TWF_HTTP_XJ_Heads heads_;

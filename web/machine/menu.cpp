@@ -11,12 +11,15 @@
 
 namespace {
 
+/// A row of the menu. Without a link it only shows its title.
 struct Entry {
   std::string_view title, link;
   bool isShown = true;
 };
+/// An empty row between two groups of links.
 constexpr Entry spacer{" ", ""};
 
+/// Writes a frame with a title and the rows that are shown. `glyph` is the name of the icon beside the title.
 void WriteSection(TWFhttpresource& page, std::string_view title, std::string_view glyph,
                   std::initializer_list<Entry> entries) {
   page.PanelTable(title, glyph);
@@ -55,6 +58,8 @@ TWFhttpResult TWF_HTTP_HTML_MainMenu::Handle(const TWFhttpRequest& /*request*/) 
           spacer,
           {"Access control", "access"},
       });
+  // The Navigo unit is a device of its own at the machine's data port. This program has no pages for it, so
+  // requests for "/navigo/" get files of the folder "Http".
   if (Parm("Devices.Enable.Navigo").IsOn()) {
     WriteSection(*this, "Navigo", "picture",
                  {
@@ -64,6 +69,7 @@ TWFhttpResult TWF_HTTP_HTML_MainMenu::Handle(const TWFhttpRequest& /*request*/) 
                      {"Parameters", "navigo/parameters"},
                  });
   }
+  // The dryer's program has a web server of its own. This server passes requests for "/calorx/" on to it.
   if (MODEL_GetOption() == dryerProgram) {
     WriteSection(*this, "CalorX", "fire",
                  {

@@ -2,7 +2,8 @@
 
 #include "frameworklib/http/resource.h"
 
-/// The links to all pages of this machine. They open in the frame "formframe".
+/// The menu with links to all web pages that this machine has. A link opens its page in the frame
+/// "formframe", beside the menu.
 class TWF_HTTP_HTML_MainMenu : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -23,6 +23,7 @@ function GetParm(title, name, present) {
 function GetSerial(present) { GetParm('Enter Serial Number', 'SerialNumber', present); }
 function GetOrderID(present) { GetParm('Enter Order Number', 'OrderNumber', present); })";
 
+/// Returns the value of a parameter as text.
 std::string TextOf(ParmHandle parameter) {
   return Parm(parameter).Format(TWFparm::forFile);
 }
@@ -34,6 +35,8 @@ bool TWF_HTTP_HTML_Printer_Info::ChangesSomething(const TWFhttpRequest& request)
 }
 
 TWFhttpResult TWF_HTTP_HTML_Printer_Info::Handle(const TWFhttpRequest& request) {
+  // The server asks this resource for all paths that begin with "/info". Only "/info.html" and "/info_set?"
+  // are answered here.
   if (ChangesSomething(request)) {
     const bool isName = request.path.find("PrinterName") != std::string::npos;
     const TWFhttpResult result = isName ? Rename(request) : SetNumbers(request);
@@ -60,7 +63,8 @@ TWFhttpResult TWF_HTTP_HTML_Printer_Info::Handle(const TWFhttpRequest& request) 
 
 TWFhttpResult TWF_HTTP_HTML_Printer_Info::Rename(const TWFhttpRequest& request) {
   if (request.accessLevel < levelAdministrator) return TWFhttpResult::unauthorised;
-  const std::string name = request.GetString("Settings.PrinterName", TextOf("Settings.PrinterName"), true);
+  const std::string name =
+      request.GetString("Settings.PrinterName", TextOf("Settings.PrinterName"), /*stripQuotes=*/true);
   const std::string refusal = SetParameterFromWeb(Parm("Settings.PrinterName"), name);
   return refusal.empty() ? TWFhttpResult::done : Unprocessable(refusal);
 }
@@ -68,8 +72,8 @@ TWFhttpResult TWF_HTTP_HTML_Printer_Info::Rename(const TWFhttpRequest& request) 
 TWFhttpResult TWF_HTTP_HTML_Printer_Info::SetNumbers(const TWFhttpRequest& request) {
   if (request.accessLevel < levelTWAdministrator) return TWFhttpResult::unauthorised;
   const bool fit = MachineIdentity.with([&](MachineInfo& info) {
-    const std::string serial = request.GetString("SerialNumber", info.manufacturingId, true);
-    const std::string order = request.GetString("OrderNumber", info.orderNumber, true);
+    const std::string serial = request.GetString("SerialNumber", info.manufacturingId, /*stripQuotes=*/true);
+    const std::string order = request.GetString("OrderNumber", info.orderNumber, /*stripQuotes=*/true);
     if (serial.size() > MachineInfo::longestText || order.size() > MachineInfo::longestText) return false;
     info.manufacturingId = serial;
     info.orderNumber = order;
@@ -80,7 +84,8 @@ TWFhttpResult TWF_HTTP_HTML_Printer_Info::SetNumbers(const TWFhttpRequest& reque
 }
 
 void TWF_HTTP_HTML_Printer_Info::WriteIdentification() {
-  // `call` lacks its last argument, the present value.
+  // Writes a row whose label is a link. A click on the link asks the user for a new value. `call` is the
+  // JavaScript for this, up to its last argument. That argument is the present value, and is added here.
   const auto changeableRow = [&](std::string_view label, std::string_view call, const std::string& value) {
     TableRow(fmt::format("<a href='#' onclick=\"{}'{}'); return false;\">{}</a>", call,
                          HTTP_EscapeScript(value), label),
@@ -108,8 +113,8 @@ void TWF_HTTP_HTML_Printer_Info::WriteUsage() {
            TIME_Format(timeDateLongYear, MachineIdentity.get().installationDate).c_str());
   TableRow("Power cycles:", "%d", counters.powerCycles);
   TableRow("Power on time:", "%d days %s hours", counters.powerOnTime / day,
-           TIME_Format(timeOfDay, counters.powerOnTime % day, 0, true).c_str());
-  TableRow("Printed jobs:", "%zu", GetPrintJobs(true).size());
+           TIME_Format(timeOfDay, counters.powerOnTime % day, /*milliseconds=*/0, /*utc=*/true).c_str());
+  TableRow("Printed jobs:", "%zu", GetPrintJobs(/*validOnly=*/true).size());
   TableRow("Printed meters:", "%.2f linear / %.2f square", counters.printedLength, counters.printedArea);
   TableRow("Carriage scans:", "%d / %.2f meters", counters.carriageScans, counters.carriageTravel / 1000);
   if (ModelIs(models::withLegacyCapping)) TableRow("Capping motion:", "%d", counters.cappingMotions);
@@ -139,6 +144,8 @@ TWFhttpResult TWF_HTTP_XJ_Printer_Usage::Handle(const TWFhttpRequest& request) {
   WriteText("InstallationDate", TIME_Format(timeDateLongYear, MachineIdentity.get().installationDate));
   WriteInt("PowerCycles", counters.powerCycles);
   WriteInt("PowerOnTime", counters.powerOnTime);
+  // This number counts all entries of the job list. The page leaves some of them out, such as those for idle
+  // time.
   WriteUInt("PrintedJobs", GetPrintJobs().size());
   WriteDouble("PrintedLinearMeters", counters.printedLength);
   WriteDouble("PrintedSquareMeters", counters.printedArea);

@@ -2,7 +2,9 @@
 
 #include "frameworklib/http/resource.h"
 
-/// Which machine this is, what it has done, and its versions. "/info_set?" first changes its name or numbers.
+/// The page "/info.html", which tells which machine this is, what it has done so far, and which versions its
+/// program and devices have. A path that begins with "/info_set?" first changes the machine's name or its
+/// numbers.
 class TWF_HTTP_HTML_Printer_Info : public TWFhttpresource {
  public:
   [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& request) const override;
@@ -11,25 +13,30 @@ class TWF_HTTP_HTML_Printer_Info : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
+  // These two take over what the user has entered. They return `done`, or the result with which the request
+  // ends without the page.
+  /// Changes the name of the machine. Only administrators may do this.
   [[nodiscard]] TWFhttpResult Rename(const TWFhttpRequest& request);
+  /// Sets the manufacturing ID and the order number, as far as the request has them. Only TW-Administrators
+  /// and developers may do this.
   [[nodiscard]] TWFhttpResult SetNumbers(const TWFhttpRequest& request);
   void WriteIdentification();
   void WriteUsage();
 };
 
-/// Which machine this is, for programs.
+/// Which machine this is, as XML or JSON for other programs.
 class TWF_HTTP_XJ_Printer_Info : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// What the machine has done, for programs.
+/// What the machine has done so far, as XML or JSON for other programs.
 class TWF_HTTP_XJ_Printer_Usage : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The page that follows what the machine does now.
+/// The page "/status", which shows what the machine is doing and follows each change.
 class TWF_HTTP_HTML_Printer_Status : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -5,9 +5,13 @@
 
 #include "frameworklib/http/resource.h"
 
-// The field by which the reader of a list chooses its period.
+// These functions are for the field "Time range" of a page, by which the reader chooses the period that a
+// list covers. The periods are numbered from 0.
 
-/// The request's choice among `count` periods; `otherwise` when it has none of them.
+/// Returns the number of the period that the request asks for. Returns `otherwise` when the request names
+/// none of the `count` periods.
 [[nodiscard]] int ChosenTimeRange(const TWFhttpRequest& request, std::size_t count, int otherwise);
-/// Writes the field, whose change submits its form. The labels are not escaped, so they have to be constants.
+/// Writes the field. `labels` are the names of the periods, and `chosen` is the present one. When the reader
+/// chooses another period, the browser sends the form that the field is in. The labels are not escaped, so
+/// they have to be constants.
 void WriteTimeRangeField(TWFhttpresource& page, std::span<const std::string> labels, int chosen);

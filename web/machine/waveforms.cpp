@@ -19,30 +19,38 @@
 
 namespace {
 
+/// The number of values in a waveform, and of bytes in its file.
 constexpr std::size_t waveformSize = std::tuple_size_v<Waveform>;
 
+/// Returns the text of an argument, or nothing when the request has no such argument.
 std::optional<std::string> Argument(const TWFhttpRequest& request, std::string_view name) {
   constexpr bool stripQuotes = true;
   if (!request.HasArgument(name)) return std::nullopt;
   return request.GetString(name, {}, stripQuotes);
 }
 
-/// The bytes of a waveform file with the request's values.
+/// Returns the bytes of a waveform file with the values of the request. A file has one byte for each value.
+/// The byte is ten times the value, and is scrambled.
 std::string FileOfValues(const TWFhttpRequest& request) {
-  // A decimal fraction can become a little smaller in binary, and would lose a tenth when it is cut.
+  // A decimal fraction can become a little smaller when it is stored as a binary number. Then a value would
+  // lose a whole tenth when the digits behind the tenths are cut off. This small number, which is added
+  // before, prevents that.
   constexpr double lostInBinary = 1e-6;
   Waveform waveform;
   for (std::size_t i = 0; i < waveformSize; ++i) {
     const double tenths = request.GetDouble("V" + std::to_string(i), 0) * 10;
     const auto whole =
         plat::to_integer<std::int64_t>(std::trunc(tenths + std::copysign(lostInBinary, tenths)));
+    // A byte has no room for values above 25.5, so they begin anew at 0.
     waveform[i] = static_cast<std::uint8_t>(whole.value_or(0));
   }
+  // The same function scrambles and descrambles.
   HEAD_DescrambleWaveform(waveform, waveform);
   return {waveform.begin(), waveform.end()};
 }
 
-/// One byte for each run of digits.
+/// Returns the bytes of a waveform file that was exported as text. There each byte is a decimal number, and
+/// any other characters part the numbers.
 std::string BytesOfText(std::string_view text) {
   std::string bytes;
   bool isInNumber = false;
@@ -55,17 +63,21 @@ std::string BytesOfText(std::string_view text) {
   return bytes;
 }
 
+/// Returns the bytes of a waveform file as text, with one number on each line.
 std::string TextOfBytes(std::string_view bytes) {
   std::string text;
   for (const unsigned char byte : bytes) text += std::to_string(byte) + '\n';
   return text;
 }
 
+/// A waveform file that is to be stored.
 struct File {
   std::string_view folder;
   std::string name, bytes;
 };
 
+/// Returns the waveform under test that a client has sent as a file. `name` ends with ".txt" for a file that
+/// was exported as text. It is then stored as a waveform file, with the ending ".wf".
 File Imported(const std::string& name, std::string_view body) {
   constexpr std::string_view text = ".txt";
   File file =
@@ -76,17 +88,22 @@ File Imported(const std::string& name, std::string_view body) {
   return file;
 }
 
+/// Writes the file to the disk. On a write-protected disk the file is lost at the next restart, unless
+/// `commit` is true. Returns false when the file can't be written.
 bool Store(const File& file, bool commit) {
   const std::string path = std::string(file.folder) + file.name;
   if (!plat::make_folder(file.folder)) return false;
   return commit ? WriteFilter_ReplaceFile(path, file.bytes) : plat::replace_file(path, file.bytes);
 }
 
+/// Gives the ink channel this waveform, and sends the waveform to all heads of the channel. Returns false
+/// when a head has not taken it.
 bool Upload(int channel, const std::string& name) {
   Parm("InkSet.Color%d.InkWaveform", channel).SetFromText(name);
+  // The change of the channel's waveform also changes which inks count as loaded.
   LoadInks();
   TWFlogger::Printf(HeadLog(), "Downloading wf via HTTP");
-  constexpr bool force = true;  // the file may have changed under its name
+  constexpr bool force = true;  // also to heads that have taken the same waveform before
   bool reachedAll = true;
   for (int row = 0; row < HeadRowCount; ++row) {
     reachedAll &= HEAD_DownloadWaveform(channel, row, name, InkChannelColour[channel], force);
@@ -109,6 +126,8 @@ TWFhttpResult TWF_HTTP_HTML_Waveform_Editor::Handle(const TWFhttpRequest& reques
   const auto uploaded = uploads ? std::optional(Argument(request, "name").value_or("")) : std::nullopt;
   const int channel = request.GetInt("upload", 0);
 
+  // The name's ending tells what kind of file this is. Without an ending the request is left to other
+  // resources.
   if (imported && imported->find('.') == std::string::npos) return TWFhttpResult::declined;
   for (const auto& name : {imported, save, commit, uploaded}) {
     if (name && !IsWaveformName(*name)) return Unprocessable("That is no name for a waveform.");
@@ -121,7 +140,10 @@ TWFhttpResult TWF_HTTP_HTML_Waveform_Editor::Handle(const TWFhttpRequest& reques
   if (commit) file = {waveformFolder, *commit, FileOfValues(request)};
   if (save) file = {testWaveformFolder, *save, FileOfValues(request)};
   if (file && file->bytes.size() < waveformSize) return Unprocessable("The file has fewer than 224 values.");
+  // An imported file is not committed. It is only kept for good when the user saves or installs it from the
+  // page.
   if (file && !Store(*file, save || commit)) return Unprocessable("The waveform cannot be stored.");
+  // This offers an installed waveform as a choice for the ink channels.
   if (save || commit) LoadInks();
 
   if (uploaded && !FindWaveform(*uploaded)) return Unprocessable("There is no such waveform.");
@@ -129,6 +151,7 @@ TWFhttpResult TWF_HTTP_HTML_Waveform_Editor::Handle(const TWFhttpRequest& reques
     return Unprocessable("The channel has the waveform now, but not all of its heads have taken it.");
   }
 
+  // The page's script sends "export" alone. Together with "save" or "commit" it has no effect.
   if (exported && !save && !commit) {
     const std::string bytes = FileOfValues(request);
     SetContentType("application/octet-stream", "filename=\"" + *exported + '"');
@@ -145,6 +168,7 @@ TWFhttpResult TWF_HTTP_JSON_Waveform_List::Handle(const TWFhttpRequest& /*reques
     std::ranges::sort(files, {}, &SYS_FileEntry::name);
     BeginArray(array);
     for (const SYS_FileEntry& file : files) {
+      // An empty file holds no waveform.
       if (file.size != 0 && file.name.find(".txt.wf") == std::string::npos) WriteText("file", file.name);
     }
     EndNode();
@@ -158,7 +182,9 @@ TWFhttpResult TWF_HTTP_JSON_Waveform_List::Handle(const TWFhttpRequest& /*reques
 }
 
 TWFhttpResult TWF_HTTP_JSON_Waveform_Load::Handle(const TWFhttpRequest& request) {
+  // The page's script encodes the path twice, and the server has decoded it only once.
   const std::string path = HTTP_UrlDecode(Argument(request, "file").value_or(""));
+  // The path comes from a client, so it may only lead to a file in one of the two folders.
   const auto liesIn = [&](std::string_view folder) {
     return path.starts_with(folder) && IsWaveformName(path.substr(folder.size()));
   };

@@ -2,10 +2,15 @@
 
 #include "frameworklib/http/resource.h"
 
-/// The waveform editor's page, and the requests that it makes. With the values "V0" to "V223": "save" stores
-/// them as a waveform under test, "commit" installs them, "export" hands them back as a file. "file" stores
-/// the request's body as a waveform under test. "upload" gives the ink channel of that number, and its heads,
-/// the stored waveform "name".
+/// The page "/wfedit", on which a developer edits waveforms. A waveform is a table of 224 values, which gives
+/// the pulses that drive a head for one ink. An installed waveform can be chosen for the ink channels, while
+/// one under test is kept in a folder of its own. The arguments of a request tell what to do. NAME is the
+/// name of a file, and the values are the arguments "V0" to "V223":
+/// - "save=NAME" stores the values as a waveform under test,
+/// - "commit=NAME" installs the values,
+/// - "export=NAME" sends the values back as a file,
+/// - "file=NAME" stores the file in the request's body as a waveform under test,
+/// - "upload=CHANNEL&name=NAME" gives the ink channel, from 0, a stored waveform, and sends it to the heads.
 class TWF_HTTP_HTML_Waveform_Editor : public TWFhttpresource {
  public:
   bool ChangesSomething(const TWFhttpRequest& request) const override;
@@ -14,13 +19,14 @@ class TWF_HTTP_HTML_Waveform_Editor : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The names of the installed waveforms, and of those under test.
+/// The names of all installed waveforms, and of all waveforms under test, as JSON.
 class TWF_HTTP_JSON_Waveform_List : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The values of the waveform "file", which is installed or under test.
+/// The values of one waveform as JSON, each multiplied by ten. The argument "file" is the path of the
+/// waveform's file.
 class TWF_HTTP_JSON_Waveform_Load : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
