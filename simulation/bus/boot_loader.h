@@ -14,57 +14,70 @@
 
 namespace sim {
 
-/// The boot loader of a node that CanNodes has put onto the CAN bus. It gives the node object 0x4800; when a
-/// master writes 40 there, the node falls silent and the loader greets once a second until it is answered.
-/// With new firmware the node boots again. A transfer that breaks off leaves it in the loader, which greets
-/// anew after 3 s. It lives on a thread of its own, in real time. Any thread may call.
+/// Plays the boot loader of a node, which receives new firmware for it. CanNodes must have put the node onto
+/// the CAN bus. The loader gives the node the object 0x4800. When a master writes 40 there, the node falls
+/// silent, and the loader greets the master once a second until the master answers. The node boots again when
+/// its new firmware has arrived. After a transfer that breaks off, the loader greets anew. It gives up a
+/// master that says nothing for 3 s. The loader lives on a thread of its own, in real time. Any thread may
+/// call.
 ///
-/// Firmware says nothing of its version, so whoever expects an update tells the node:
+/// The loader finds no version in the firmware. So a test that expects an update sets the node's new version
+/// itself:
 ///
 ///     sim::BootLoader loader(unit, sim::BootLoader::Protocol::blocks);
 ///     loader.on_firmware([&](const auto&) { unit->set_version(111); return true; });
 class BootLoader {
  public:
+  /// How the firmware is sent after the greeting.
   enum class Protocol {
-    lines,   ///< of the boards: the file's lines, each answered with the sum of all so far
-    blocks,  ///< of the legacy units: a stream of binary records, answered with a sum every 80 bytes
+    lines,   ///< for boards: the lines of the file. The answer to each is the sum of all bytes so far.
+    blocks,  ///< for legacy units: a stream of binary records. Every 80 bytes are answered with their sum.
   };
-  /// Lines with their CR LF, or of each binary record the address and the data.
+  /// The firmware as it was sent: its lines with their CR LF, or the address and data of each binary record.
   using Records = std::vector<Bytes>;
 
   /// Throws std::runtime_error when there is no CAN bus.
   BootLoader(std::shared_ptr<Node> node, Protocol protocol);
   ~BootLoader();
 
-  /// Without a master's request, as in a node that has lost its firmware.
+  /// Begins without the request of a master, as in a node that has lost its firmware.
   void enter();
-  /// The last that arrived whole and was accepted.
+  /// Returns the last firmware that arrived whole and was accepted.
   [[nodiscard]] Records firmware() const { return firmware_.get(); }
 
-  /// Called on the loader's thread with firmware that arrived whole; false refuses it after all.
+  /// Gets firmware that has arrived whole, on the loader's thread. The hook may still refuse it by returning
+  /// false.
   using FirmwareHook = std::function<bool(const Records& records)>;
   void on_firmware(FirmwareHook hook) { firmware_hook_.set(std::move(hook)); }
-  /// As CanNodes::tamper(), for the loader's frames and on its thread.
+  /// Plays a fault, as CanNodes::tamper() does. The function sees the loader's frames, on the loader's
+  /// thread.
   void tamper(CanNodes::Tampering tampering) { tampering_.set(std::move(tampering)); }
 
  private:
+  /// The body of the loader's thread.
   void live();
-  // False when the master gave up or said something else.
+  // The next three return false when the master gives up, or says something unexpected.
+  /// Greets the master, and waits until both agree to begin.
   [[nodiscard]] bool greet();
+  /// Receives the firmware by one of the two protocols, and installs it.
   [[nodiscard]] bool take_lines();
   [[nodiscard]] bool take_blocks();
+  /// Keeps the firmware unless the hook refuses it.
   [[nodiscard]] bool install(const Records& records);
 
   void send(std::initializer_list<std::uint8_t> bytes);
-  /// The data of the master's next frame. Empty when `limit` is ready first, or the loader is to end.
+  /// Returns the data of the master's next frame. Returns nothing when `limit` is ready before a frame comes,
+  /// or when the loader is to end.
   [[nodiscard]] Bytes receive(plat::Waitable& limit);
-  /// The same within a transfer.
+  /// Returns the data of the master's next frame, or nothing when the master says nothing for 3 s.
   [[nodiscard]] Bytes receive();
 
   const std::shared_ptr<Node> node_;
   const Protocol protocol_;
-  const std::unique_ptr<plat::CanPort> port_;  ///< started in the loader only
-  const std::shared_ptr<plat::Event> entered_ = std::make_shared<plat::Event>();  ///< the node holds it too
+  const std::unique_ptr<plat::CanPort> port_;  ///< started only while the node is in its boot loader
+  /// Set when the node is to enter its boot loader. The node shares the event, because it may outlive this
+  /// object.
+  const std::shared_ptr<plat::Event> entered_ = std::make_shared<plat::Event>();
   plat::Guarded<Records> firmware_;
   plat::Guarded<FirmwareHook> firmware_hook_;
   plat::Guarded<CanNodes::Tampering> tampering_;

@@ -18,7 +18,7 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-/// Message identifiers; those from `emergency` on have the node's id added.
+/// The identifiers of CANopen's messages. The node's id is added to all from `emergency` on.
 enum Identifier : std::uint32_t {
   network_management = 0x000,
   sync = 0x080,
@@ -28,34 +28,41 @@ enum Identifier : std::uint32_t {
   error_control = 0x700,
 };
 
+// The indexes of objects that the bus has to look at.
 constexpr std::uint16_t guard_time = 0x100c;
 constexpr std::uint16_t life_time_factor = 0x100d;
 constexpr std::uint16_t heartbeat_period = 0x1017;
+/// This object holds the parameters of the first process data that a node sends.
 constexpr std::uint16_t first_sent_data = 0x1800;
 
-/// How a node and its master watch each other: what a master sets anew after each boot-up. In bytes.
+/// An object that tells how a node and its master watch over each other. `size` is in bytes.
 struct Supervision {
   std::uint16_t index;
   std::uint8_t sub_index;
   std::size_t size;
 };
+/// These objects are 0 after each boot, until the master sets them anew.
 constexpr Supervision supervision[] = {
-    {guard_time, 0, 2},        // ms
-    {life_time_factor, 0, 1},  // guard times
-    {0x1016, 1, 4},            // the master's heartbeat
-    {heartbeat_period, 0, 2},  // ms
+    {guard_time, 0, 2},        // milliseconds between two questions of the master
+    {life_time_factor, 0, 1},  // so many guard times without a question are the life time
+    {0x1016, 1, 4},            // the master's heartbeat, which these nodes do not watch
+    {heartbeat_period, 0, 2},  // milliseconds between two heartbeats of the node
 };
 
+/// Process data with a transmission type up to this one are sent at sync messages.
 constexpr std::uint8_t last_synchronous_type = 240;
 
 }  // namespace
 
-/// One node on the bus. Its owner locks it.
+/// Stands between one node and the bus: hands the node what arrives for it, and sends what the node has to
+/// say. CanNodes guards all stations with its lock.
 class CanNodes::Station : private NodeListener {
  public:
   Station(std::shared_ptr<Node> node, CanNodes& bus) : node_(std::move(node)), bus_(bus) {}
 
+  /// Takes a frame from the bus, and answers it if need be.
   void receive(const plat::CanFrame& frame);
+  /// Lets the node work once, and sends what is due.
   void run();
 
  private:
@@ -63,21 +70,28 @@ class CanNodes::Station : private NodeListener {
   void on_process_data(int number, const ProcessData& data) override;
   void on_emergency(const Emergency& emergency) override;
 
+  /// Carries out a command of the master.
   void obey(const plat::CanFrame& frame);
+  /// Tells the master the node's state, for which it has asked.
   void answer_guarding();
+  /// Sends the process data that are due at a sync message.
   void send_synchronous_data();
-  void send_requested_data(std::uint32_t identifier);
+  /// Sends the process data whose message has this identifier, for which the master has asked.
+  void send_requested_data(std::uint32_t requested);
   void take_process_data(const plat::CanFrame& frame);
   void send_heartbeat();
-  void guard_life();
+  /// Takes the node out of the operational state when its master no longer guards it.
+  void watch_master();
 
+  /// Returns the identifier of the node's own message of this kind.
   [[nodiscard]] std::uint32_t own(Identifier base) const {
     return base + static_cast<std::uint32_t>(node_->id());
   }
   void send(std::uint32_t identifier, std::span<const std::uint8_t> data);
 
+  /// What was sent last of process data that are due at sync messages.
   struct Synchronous {
-    int syncs = 0;  ///< since it was sent
+    int syncs = 0;  ///< sync messages since `last` was sent
     ProcessData last;
   };
 
@@ -85,9 +99,10 @@ class CanNodes::Station : private NodeListener {
   CanNodes& bus_;
   CanObjectServer objects_{*node_};
   std::array<Synchronous, Node::max_process_data> synchronous_;
-  std::uint8_t guard_toggle_ = 0;
-  std::optional<steady_clock::time_point> guard_time_began_;  ///< none until a master guards it
-  int guard_times_missed_ = 0;
+  std::uint8_t guard_toggle_ = 0;  ///< 0 or 0x80, in turn from answer to answer
+  /// The begin of the present guard time. Nothing until a master guards the node.
+  std::optional<steady_clock::time_point> guard_time_began_;
+  int guard_times_missed_ = 0;  ///< guard times since the master's last question
   steady_clock::time_point last_heartbeat_;
 };
 
@@ -104,6 +119,7 @@ void CanNodes::Station::receive(const plat::CanFrame& frame) {
   } else if (frame.id == sync) {
     send_synchronous_data();
   } else if (frame.id == own(object_request)) {
+    // Every message of an object transfer has 8 bytes.
     if (frame.size != frame.data.size()) return;
     if (const auto answer = objects_.answer(frame.data)) send(own(object_answer), *answer);
   } else {
@@ -115,6 +131,7 @@ void CanNodes::Station::obey(const plat::CanFrame& frame) {
   const auto [command, id] = std::pair(frame.data[0], frame.data[1]);
   constexpr std::uint8_t every_node = 0;
   if (frame.size != 2 || (id != every_node && id != node_->id())) return;
+  // Other numbers are no commands, and change nothing.
   switch (const auto known = static_cast<NodeCommand>(command)) {
     case NodeCommand::start:
     case NodeCommand::stop:
@@ -122,16 +139,18 @@ void CanNodes::Station::obey(const plat::CanFrame& frame) {
     case NodeCommand::reset_node:
     case NodeCommand::reset_communication:
       node_->command(known);
+      // The count of syncs begins anew, and so does the guarding with the master's next question.
       synchronous_ = {};
       guard_time_began_.reset();
   }
-  // Before the next frame is taken: this thread may be late, and the master may have let the node boot before
-  // it sent that frame.
+  // This thread can be late. Then the master may have sent the reset, waited for the boot and sent the next
+  // frame before the reset is taken here. A node that is still booting would not hear that frame. So run()
+  // ends the boot at once if the node needs no time for it.
   if (node_->state() == NodeState::booting) run();
 }
 
 void CanNodes::Station::answer_guarding() {
-  // A node with a heartbeat is not guarded.
+  // A node that sends heartbeats does not answer the guarding.
   if (node_->get<std::uint16_t>(heartbeat_period) != 0) return;
   const std::uint8_t message[] = {static_cast<std::uint8_t>(guard_toggle_ | std::uint8_t(node_->state()))};
   send(own(error_control), message);
@@ -140,13 +159,14 @@ void CanNodes::Station::answer_guarding() {
   guard_times_missed_ = 0;
 }
 
-/// Guard times are counted one by one, so that a stall of the whole computer is no more than one.
-void CanNodes::Station::guard_life() {
+void CanNodes::Station::watch_master() {
   if (!guard_time_began_) return;
   const milliseconds time(node_->get<std::uint16_t>(guard_time));
   const int factor = node_->get<std::uint8_t>(life_time_factor);
   const auto now = steady_clock::now();
   if (time.count() == 0 || factor == 0 || now - *guard_time_began_ < time) return;
+  // A late call counts as one guard time, however late it is. So a stall of the whole computer does not look
+  // like a master that has gone.
   guard_time_began_ = now;
   if (++guard_times_missed_ >= factor && node_->state() == NodeState::operational) {
     node_->command(NodeCommand::enter_pre_operational);
@@ -158,7 +178,8 @@ void CanNodes::Station::send_synchronous_data() {
     const auto type = node_->get<std::uint8_t>(static_cast<std::uint16_t>(first_sent_data + number - 1), 2);
     const ProcessData data = node_->process_data(number);
     if (type > last_synchronous_type || data.size == 0) continue;
-    // A type above 0 counts the syncs from one message to the next; 0 means on a sync after a change.
+    // Type 0 means that the data are sent at a sync when they have changed. With type 3, for instance, they
+    // are sent at each third sync.
     Synchronous& sent = synchronous_[static_cast<std::size_t>(number - 1)];
     ++sent.syncs;
     if (type == 0 ? data == sent.last : sent.syncs < type) continue;
@@ -182,7 +203,7 @@ void CanNodes::Station::take_process_data(const plat::CanFrame& frame) {
 }
 
 void CanNodes::Station::run() {
-  guard_life();
+  watch_master();
   node_->run(*this);
   send_heartbeat();
 }
@@ -210,7 +231,7 @@ void CanNodes::Station::on_process_data(int number, const ProcessData& data) {
 }
 
 void CanNodes::Station::on_emergency(const Emergency& raised) {
-  if (node_->state() == NodeState::stopped) return;
+  if (node_->state() == NodeState::stopped) return;  // CANopen allows no emergencies in this state.
   std::array<std::uint8_t, 8> message{static_cast<std::uint8_t>(raised.code),
                                       static_cast<std::uint8_t>(raised.code >> 8), raised.error_register};
   std::ranges::copy(raised.data, message.begin() + 3);
@@ -227,8 +248,9 @@ CanNodes::CanNodes(const std::vector<std::shared_ptr<Node>>& nodes) {
   std::string error;
   port_ = plat::CanPort::open(error, plat::CanPort::Access::shared);
   if (!port_) throw std::runtime_error(error);
-  // While nobody else is on the bus, each node waits with its boot-up message and goes on with nothing else.
-  port_->size_queues(1000, nodes.size());
+  // The port keeps only one frame to send for each node. So while nobody else is on the bus to take frames,
+  // the boot-up messages wait in the port, and whatever the nodes say after that is lost.
+  port_->size_queues(/*receive=*/1000, /*transmit=*/nodes.size());
   if (!port_->start()) throw std::runtime_error(port_->error_text());
   for (const auto& node : nodes) stations_.push_back(std::make_unique<Station>(node, *this));
   thread_ = plat::Thread("CAN nodes", plat::Priority::normal, [this] { live(); });
@@ -247,7 +269,7 @@ std::optional<plat::CanFrame> CanNodes::next_frame() {
 
 void CanNodes::send(plat::CanFrame frame) {
   if (const Tampering tampering = tampering_.get(); tampering && !tampering(frame)) return;
-  // What the bus does not take is lost, as in a device.
+  // A frame that the bus does not take is lost, as with a real device.
   static_cast<void>(port_->write(frame));
 }
 
@@ -271,9 +293,10 @@ void CanNodes::live() {
   plat::RealTimer timer(milliseconds(1));
   do {
     const std::scoped_lock lock(pass_mutex_);
-    // First, as a node does not listen before it has booted.
+    // The nodes work before they listen, because a node hears nothing until it has booted.
     run_stations();
     take_frames();
+    // The next pass begins after a millisecond, or as soon as a frame arrives.
   } while (plat::wait_any({&end_, &timer, port_.get()}) != 0);
 }
 

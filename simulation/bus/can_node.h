@@ -14,37 +14,46 @@
 
 namespace sim {
 
-/// Puts nodes onto the CAN bus of the setting `can`, where they follow CANopen: network management, boot-up,
-/// heartbeat or guarding, object transfers, process data on change, on sync and on request, emergencies.
-/// A node that has been guarded leaves the operational state when its master does not ask for it any more
-/// during its life time. The nodes live on a thread of their own until this object is destroyed, in real time
-/// also while a test holds the clock. They do not hear each other.
+/// Puts nodes onto the CAN bus that the host setting `can` names. The nodes follow CANopen there: they obey
+/// commands, report that they have booted, send heartbeats or answer their master's guarding, let their
+/// objects be read and written, and exchange process data and emergencies.
+///
+/// A master guards a node by asking for its state again and again. When the master stops asking, the node
+/// leaves the operational state after its life time. The nodes live on a thread of their own until this
+/// object is destroyed. They live in real time, even while a test holds the program's clock. They do not hear
+/// each other.
 class CanNodes {
  public:
-  /// Throws std::runtime_error when there is no such bus.
+  /// Throws std::runtime_error when the bus cannot be had.
   explicit CanNodes(const std::vector<std::shared_ptr<Node>>& nodes);
   ~CanNodes();
 
-  /// The nodes take what is on the bus and have a pass, on the caller's thread. For whoever moves the clock
-  /// and cannot wait for their own passes, which go on.
+  /// Lets all nodes take what is on the bus, and then work once, on the caller's thread. This is for whoever
+  /// moves the clock in steps, and cannot wait after each step until the nodes' own thread has run. That
+  /// thread goes on all the same.
   void turn();
 
-  /// A fault switch: sees each frame that a node is about to send, in a pass of the nodes. It may change the
-  /// frame, hold the nodes up, or drop the frame by returning false. Empty: no fault. Any thread may call.
+  /// Plays a fault. The function sees each frame that a node is about to send, on the thread that lets the
+  /// nodes work. It may change the frame, hold the nodes up, or return false to drop the frame.
   using Tampering = std::function<bool(plat::CanFrame& frame)>;
+  /// Begins a fault, or ends it with an empty function. Any thread may call.
   void tamper(Tampering tampering) { tampering_.set(std::move(tampering)); }
 
  private:
   class Station;
 
+  /// The body of the nodes' thread.
   void live();
   // These want pass_mutex_ held.
+  /// Lets each node work once, and sends what the nodes have to say.
   void run_stations();
+  /// Hands all frames that are on the bus to the nodes.
   void take_frames();
   void send(plat::CanFrame frame);
+  /// Returns the next frame on the bus, or nothing when there is none.
   [[nodiscard]] std::optional<plat::CanFrame> next_frame();
 
-  std::mutex pass_mutex_;
+  std::mutex pass_mutex_;  ///< held while the nodes work
   std::unique_ptr<plat::CanPort> port_;
   plat::Guarded<Tampering> tampering_;
   std::vector<std::unique_ptr<Station>> stations_;

@@ -6,7 +6,8 @@ namespace sim {
 
 namespace {
 
-// The upper three bits of a message's first byte. Requests and answers number them apart.
+// The commands are the upper three bits of a message's first byte. The same number means one thing in a
+// request and another in an answer.
 enum class Request : std::uint8_t {
   download_segment = 0x00,
   begin_download = 0x20,
@@ -23,15 +24,17 @@ enum Answer : std::uint8_t {
 };
 constexpr std::uint8_t command_bits = 0xe0;
 
+// Bits in the first byte of the message that begins a transfer.
 constexpr std::uint8_t size_given = 0x01;
 constexpr std::uint8_t in_one_message = 0x02;
+// Bits in the first byte of a segment.
 constexpr std::uint8_t last_segment = 0x01;
 constexpr std::uint8_t toggle_bit = 0x10;
 
 constexpr std::size_t longest_in_one_message = 4;
 constexpr std::size_t segment_size = 7;
 
-// Faults of the transfer itself.
+// Two more reasons to end a transfer. They concern its messages, not the object.
 constexpr Abort toggle_not_alternated{0x0503'0000};
 constexpr Abort unknown_command{0x0504'0001};
 
@@ -48,6 +51,7 @@ std::optional<CanObjectServer::Message> CanObjectServer::answer(const Message& r
   if (command == Request::download_segment) return download_segment(request);
   if (command == Request::upload_segment) return upload_segment(request);
 
+  // Any other message ends the transfer that was under way.
   transfer_ = {};
   if (command == Request::abort) return std::nullopt;
   transfer_.index = to_number<std::uint16_t>(std::span(request).subspan(1));
@@ -61,8 +65,9 @@ std::optional<CanObjectServer::Message> CanObjectServer::begin_download(const Me
   const auto content = std::span(request).subspan(4);
   const bool sized = (request[0] & size_given) != 0;
   if ((request[0] & in_one_message) != 0) {
+    // The request may leave out how many of its bytes belong to the value. Then the value is as long as the
+    // object.
     const std::size_t unused = request[0] >> 2 & 3;
-    // Without a size the object tells how much of the message is meant.
     const std::size_t size =
         sized ? longest_in_one_message - unused : node_.value(transfer_.index, transfer_.sub_index).size();
     return write(content.first(std::min(size, longest_in_one_message)), about_object(download_begun));
@@ -137,7 +142,7 @@ std::optional<CanObjectServer::Message> CanObjectServer::abort(Abort reason) {
   Message message = about_object(aborted);
   std::ranges::copy(to_bytes(static_cast<std::uint32_t>(reason)), message.begin() + 4);
   transfer_ = {};
-  // The node fell silent meanwhile; the master's own time-out ends the transfer.
+  // The node does not answer, so the master's own time-out ends the transfer.
   if (reason == Abort::timed_out) return std::nullopt;
   return message;
 }

@@ -10,20 +10,23 @@
 
 namespace sim {
 
-/// At the port that the host settings give for `port`; null when that or the address is not to be had.
+/// Opens a listener at `address` and at the port that the host settings give for `port`. Returns null when
+/// the address is invalid or the port cannot be had.
 [[nodiscard]] inline std::shared_ptr<plat::TcpListener> listen(const std::string& address, int port) {
-  constexpr int backlog = 4;
+  constexpr int backlog = 4;  // connections that may wait to be accepted
   const auto own = plat::Endpoint::parse(address, plat::host_port(port));
   auto listener = std::make_shared<plat::TcpListener>();
   const bool listens = own && listener->listen(*own, backlog) == plat::TcpListener::Failure::none;
   return listens ? listener : nullptr;
 }
 
+/// Closes `socket`, which may be null.
 inline void close(const std::shared_ptr<plat::Socket>& socket) {
   if (socket) socket->close();
 }
 
-/// True when the whole message arrived; false once the connection has ended.
+/// Waits until the whole of `message` is filled with received bytes. Returns false when the connection ends,
+/// fails or times out before that.
 [[nodiscard]] inline bool receive_all(plat::TcpSocket& connection, std::span<std::uint8_t> message) {
   while (!message.empty()) {
     const plat::TransferResult result = connection.receive(std::as_writable_bytes(message));
@@ -33,7 +36,7 @@ inline void close(const std::shared_ptr<plat::Socket>& socket) {
   return true;
 }
 
-/// False when the connection has ended.
+/// Sends the whole of `message`. Returns false when the connection ends, fails or times out before that.
 inline bool send_all(plat::TcpSocket& connection, std::span<const std::uint8_t> message) {
   return connection.send(std::as_bytes(message)).kind == plat::Transfer::data;
 }

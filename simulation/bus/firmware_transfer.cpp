@@ -7,12 +7,14 @@ namespace sim {
 
 namespace {
 
+/// The loader sends each data block back. In the last one this mark takes the place of the number of lines.
 constexpr std::uint8_t last_block_mark = 0xfe;
 
 [[nodiscard]] bool is_known(Firmware::Kind kind) {
   return kind == Firmware::Kind::cpu || kind == Firmware::Kind::can || kind == Firmware::Kind::node;
 }
 
+/// Returns the number that the closing block must begin with.
 [[nodiscard]] std::uint32_t closing_word(Firmware::Kind kind) {
   return kind == Firmware::Kind::cpu ? 37 : 43;
 }
@@ -36,12 +38,14 @@ void FirmwareTransfer::answer(bool accepted) {
 }
 
 bool FirmwareTransfer::receive() {
+  // Each data block is a byte with its number of lines, and then the lines.
   std::uint32_t checksum = 0;
   for (std::uint32_t received = 0; received < line_count_;) {
     std::uint8_t count = 0;
     std::string lines;
     if (!receive_all(connection_, {&count, 1}) || !receive_lines(count, lines)) return false;
 
+    // The checksum adds up all bytes, those of the lines as signed numbers.
     checksum += count;
     for (const char byte : lines) checksum += static_cast<std::uint32_t>(static_cast<signed char>(byte));
     firmware_.records += lines;
@@ -49,6 +53,7 @@ bool FirmwareTransfer::receive() {
 
     Bytes echo{received < line_count_ ? count : last_block_mark};
     echo.insert(echo.end(), lines.begin(), lines.end());
+    // A block without lines would bring the transfer no further.
     if (count == 0 || !send_all(connection_, echo)) return false;
   }
 

@@ -8,25 +8,31 @@
 
 namespace sim {
 
+/// Firmware that the boot loader of a gateway receives.
 struct Firmware {
+  /// Whose firmware it is: that of the gateway's processor, of its CAN controller, or of a node behind it.
+  /// The values are those of the opening block.
   enum class Kind : std::uint32_t { cpu = 14, can = 42, node = 48 };
 
   Kind kind = Kind::cpu;
-  int line = 0;         ///< of the node
-  int node = 0;         ///< only for Kind::node
+  int line = 0;         ///< the node's CAN line; only for Kind::node
+  int node = 0;         ///< the node's id; only for Kind::node
   std::string records;  ///< S-records, each ending in CR LF
 };
 
-/// The boot loader's side of one firmware transfer: open(), answer(), receive(), answer().
+/// The boot loader's side of one firmware transfer over a TCP connection. Its steps are open(), answer(),
+/// receive() and answer(), in this order.
 class FirmwareTransfer {
  public:
   explicit FirmwareTransfer(plat::TcpSocket& connection) : connection_(connection) {}
 
-  /// Takes the opening block. False when the peer went away without one, or asks for something unknown.
+  /// Waits for the block that opens the transfer and says what will come. Returns false when the connection
+  /// ends before that, or when the kind of firmware is unknown.
   [[nodiscard]] bool open();
-  /// Takes the records and the closing block. False when the transfer broke off or the checksum is wrong.
+  /// Receives the lines of the firmware and the closing block. Returns false when the transfer breaks off or
+  /// the checksum is wrong.
   [[nodiscard]] bool receive();
-  /// Accepts or refuses the block that came last.
+  /// Tells the peer whether the opening or closing block, whichever came last, is accepted.
   void answer(bool accepted);
 
   [[nodiscard]] const Firmware& firmware() const { return firmware_; }
@@ -34,11 +40,12 @@ class FirmwareTransfer {
  private:
   using Block = std::array<std::uint8_t, 64>;
 
+  /// Appends the next `count` lines to `lines`. Returns false when the connection ends before that.
   [[nodiscard]] bool receive_lines(int count, std::string& lines);
 
   plat::TcpSocket& connection_;
   Firmware firmware_;
-  std::uint32_t line_count_ = 0;
+  std::uint32_t line_count_ = 0;  ///< lines that the opening block has announced
 };
 
 }  // namespace sim

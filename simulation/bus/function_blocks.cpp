@@ -10,6 +10,9 @@ namespace sim {
 
 namespace {
 
+// The objects by which the machine's program sets up a block. The block copies each of its inputs from
+// another place of the process image. Entry k of `input_sources` names that place, and entry k of
+// `input_destinations` names the input. Both are mapping words, as ImageField::from_word() takes them.
 constexpr std::uint16_t parameters = 0xf001;
 constexpr std::uint16_t input_sources = 0xf101;
 constexpr std::uint16_t input_destinations = 0xf102;
@@ -17,6 +20,7 @@ constexpr std::uint16_t expressions = 0xf003;
 
 using Objects = std::map<std::uint16_t, std::array<std::uint32_t, 64>>;
 
+// Inputs, results and parameters are 32 bits long, half a word. Each holds an integer or a real number.
 [[nodiscard]] std::int32_t as_integer(std::uint32_t half) {
   return static_cast<std::int32_t>(half);
 }
@@ -26,14 +30,15 @@ using Objects = std::map<std::uint16_t, std::array<std::uint32_t, 64>>;
 [[nodiscard]] std::uint32_t to_half(float value) {
   return std::bit_cast<std::uint32_t>(value);
 }
-/// Numbers beyond the range stop at its ends.
+/// Returns the integer part of `value`. A number beyond the range of 32 bits becomes the end of the range.
 [[nodiscard]] std::uint32_t to_integer_half(double value) {
   if (std::isnan(value)) return 0;
   return static_cast<std::uint32_t>(
       static_cast<std::int32_t>(std::clamp(value, -2147483648.0, 2147483647.0)));
 }
 
-/// `value` times parameter `first` divided by the next one.
+/// Returns `value` times the parameter number `first`, divided by the parameter after it. Returns 0 when that
+/// is 0.
 [[nodiscard]] double scaled(double value, const std::array<std::uint32_t, 64>& parameter, std::size_t first) {
   const std::int32_t divisor = as_integer(parameter[first + 1]);
   return divisor == 0 ? 0 : value * as_integer(parameter[first]) / divisor;
@@ -80,6 +85,7 @@ void FunctionBlocks::clear() {
 
 std::vector<ImageObject> FunctionBlocks::write_outputs() {
   std::vector<ImageObject> changed;
+  // Only the objects that really change are returned, because each of them is sent to its node.
   for (const auto& [source, destination] : outputs_) {
     const ImageObject object = ProcessImage::object_of(destination);
     const std::uint64_t before = image_.read(object, true);
@@ -93,8 +99,9 @@ std::vector<ImageObject> FunctionBlocks::run() {
   for (int number = 1; number <= count(); ++number) {
     Block& block = blocks_[static_cast<std::size_t>(number - 1)];
     const auto& sources = block.objects[input_sources];
+    // The list of inputs ends with the first source that is 0.
     for (std::size_t i = 0; i < sources.size() && sources[i] != 0; ++i) {
-      // An input takes the whole half, whatever the size of its source.
+      // An input takes all 32 bits of its place, whatever the size of its source is.
       ImageField destination = ImageField::from_word(block.objects[input_destinations][i]);
       destination.bits = 32;
       destination.offset = 0;
@@ -121,82 +128,126 @@ std::vector<ImageObject> FunctionBlocks::run() {
   return write_outputs();
 }
 
-/// Inputs: index, offset, six values. Result: the chosen value plus the offset.
+/// Chooses one of six values by its index, and adds an offset. The result is 0 when the index is too large.
 void FunctionBlocks::select(const std::uint32_t* inputs, std::uint32_t* results) {
-  results[0] = inputs[0] < 6 ? inputs[2 + inputs[0]] + inputs[1] : 0;
+  enum Input : std::size_t { index, offset, first_value };
+  results[0] = inputs[index] < 6 ? inputs[first_value + inputs[index]] + inputs[offset] : 0;
 }
 
-/// Inputs: two values, lower and upper threshold, lower and upper clamp. Results: the scaled difference
-/// within the clamps; an alert word that tells its place between the thresholds, and the difference that it
-/// is about.
+/// Computes the difference of two values. All three are multiplied and divided by parameters. The first
+/// result is the difference within two limits, the clamps. An alert tells whether the difference lies below,
+/// between or above two thresholds.
 void FunctionBlocks::subtract(const Block& block, const std::uint32_t* inputs, std::uint32_t* results) {
-  const auto& parameter = block.objects.at(parameters);
-  const double difference =
-      scaled(as_integer(inputs[0]), parameter, 0) - scaled(as_integer(inputs[1]), parameter, 2);
-  const double result = scaled(difference, parameter, 4);
-  const double lower = as_integer(inputs[4]);
-  const double upper = as_integer(inputs[5]);
-  results[0] = to_integer_half(std::max(std::min(result, upper), lower));
+  enum Input : std::size_t { value1, value2, min_threshold, max_threshold, min_clamp, max_clamp };
+  enum Parameter : std::size_t {
+    value1_scale = 0,
+    value2_scale = 2,
+    result_scale = 4,
+    in_range = 6,
+    below_min,
+    above_max,
+    checks_min_threshold,
+    checks_max_threshold
+  };
+  enum Result : std::size_t { clamped = 0, alert = 2, alert_difference = 3 };
 
-  std::uint32_t place = parameter[6];
-  if (parameter[9] != 0 && result < as_integer(inputs[2])) place = parameter[7];
-  if (parameter[10] != 0 && result > as_integer(inputs[3])) place = parameter[8];
-  if (place != results[2]) results[3] = to_integer_half(result);
-  results[2] = place;
+  const auto& parameter = block.objects.at(parameters);
+  const double difference = scaled(as_integer(inputs[value1]), parameter, value1_scale) -
+                            scaled(as_integer(inputs[value2]), parameter, value2_scale);
+  const double result = scaled(difference, parameter, result_scale);
+  const double lower = as_integer(inputs[min_clamp]);
+  const double upper = as_integer(inputs[max_clamp]);
+  results[clamped] = to_integer_half(std::max(std::min(result, upper), lower));
+
+  // The machine's program chooses the number that the alert shows for each place.
+  std::uint32_t place = parameter[in_range];
+  if (parameter[checks_min_threshold] != 0 && result < as_integer(inputs[min_threshold]))
+    place = parameter[below_min];
+  if (parameter[checks_max_threshold] != 0 && result > as_integer(inputs[max_threshold]))
+    place = parameter[above_max];
+  // The difference at which the alert has changed stays until the next change.
+  if (place != results[alert]) results[alert_difference] = to_integer_half(result);
+  results[alert] = place;
 }
 
-/// Inputs: value, enable, set point, feed-forward, and four gains as real numbers. Results: the sum, then the
-/// error and the four shares as real numbers, and the alert.
+/// Computes a PID controller with feed-forward. The gains, the error and the four shares of the sum are real
+/// numbers. An alert tells when the error has been too large for some time.
 void FunctionBlocks::control(Block& block, const std::uint32_t* inputs, std::uint32_t* results) {
+  enum Input : std::size_t { value, enable, set_point_value, feed_forward, kp, ki, kd, kff };
+  enum Parameter : std::size_t {
+    set_point_is_integer = 0,
+    min_integral = 1,
+    max_integral = 2,
+    value_scale = 3,
+    feed_forward_scale = 5,
+    result_scale = 7,
+    period_ms = 9,
+    alert_delay_ms = 10,
+    largest_error = 11,  // 0: no error is too large
+    dead_band = 12
+  };
+
   const auto& parameter = block.objects.at(parameters);
   const std::int64_t now = plat::ticks_ms();
-  if (inputs[1] == 0) {
+  if (inputs[enable] == 0) {
     block.integral = block.last_error = 0;
     std::fill_n(results, ProcessImage::halves_per_block, 0u);
     return;
   }
-  const std::int64_t period = std::max(as_integer(parameter[9]), 1);
+  const std::int64_t period = std::max(as_integer(parameter[period_ms]), 1);
+  // Until the next period begins, the results stay as they are.
   if (now - block.updated_ms < period) return;
   block.updated_ms = now;
 
-  const float set_point = parameter[0] != 0 ? static_cast<float>(as_integer(inputs[2])) : as_real(inputs[2]);
-  float error = set_point - static_cast<float>(scaled(as_integer(inputs[0]), parameter, 3));
-  if (std::abs(error) <= static_cast<float>(as_integer(parameter[12]))) error = 0;
-  const float lowest = as_real(parameter[1]);
-  const float highest = as_real(parameter[2]);
-  block.integral = std::max(std::min(block.integral + as_real(inputs[5]) * error, highest), lowest);
+  const float set_point = parameter[set_point_is_integer] != 0
+                              ? static_cast<float>(as_integer(inputs[set_point_value]))
+                              : as_real(inputs[set_point_value]);
+  float error = set_point - static_cast<float>(scaled(as_integer(inputs[value]), parameter, value_scale));
+  if (std::abs(error) <= static_cast<float>(as_integer(parameter[dead_band]))) error = 0;
+  const float lowest = as_real(parameter[min_integral]);
+  const float highest = as_real(parameter[max_integral]);
+  block.integral = std::max(std::min(block.integral + as_real(inputs[ki]) * error, highest), lowest);
 
-  const float proportional = as_real(inputs[4]) * error;
-  const float derivative = as_real(inputs[6]) * (error - block.last_error);
-  const float forward = as_real(inputs[7]) * static_cast<float>(scaled(as_integer(inputs[3]), parameter, 5));
+  const float proportional = as_real(inputs[kp]) * error;
+  const float derivative = as_real(inputs[kd]) * (error - block.last_error);
+  const float forward = as_real(inputs[kff]) * static_cast<float>(scaled(as_integer(inputs[feed_forward]),
+                                                                         parameter, feed_forward_scale));
   block.last_error = error;
 
   const float sum = proportional + block.integral + derivative + forward;
-  results[0] = to_integer_half(scaled(sum, parameter, 7));
+  results[0] = to_integer_half(scaled(sum, parameter, result_scale));
   results[1] = to_half(error);
   results[2] = to_half(proportional);
   results[3] = to_half(block.integral);
   results[4] = to_half(derivative);
   results[5] = to_half(forward);
 
-  const std::int32_t range = as_integer(parameter[11]);
+  const std::int32_t range = as_integer(parameter[largest_error]);
   const bool outside = range != 0 && std::abs(error) > static_cast<float>(range);
   if (!outside) block.out_of_range_ms = 0;
   if (outside && block.out_of_range_ms == 0) block.out_of_range_ms = now;
-  results[6] = outside && now - block.out_of_range_ms >= as_integer(parameter[10]) ? 1 : 0;
+  const bool alerts = outside && now - block.out_of_range_ms >= as_integer(parameter[alert_delay_ms]);
+  results[6] = alerts ? 1 : 0;
 }
 
-/// Runs the block's expressions in order: target = first operand, operator, second operand.
+/// Runs the block's expressions in order. Each has the form `target = first operator second`. An operand is
+/// an input, a result, a parameter or a temporary value, 8 of each. Temporary values begin with 0 in each
+/// pass.
 void FunctionBlocks::compute(const Block& block, const std::uint32_t* inputs, std::uint32_t* results) {
+  // The numbers of these banks are those in the expressions.
   enum Bank { input, result, parameter, temporary, banks };
   std::array<std::array<std::uint32_t, 8>, banks> halves{};
   std::copy_n(inputs, 8, halves[input].begin());
   std::copy_n(results, 8, halves[result].begin());
   std::copy_n(block.objects.at(parameters).begin(), 8, halves[parameter].begin());
 
+  // Returns null for a number from 8 on, which stands for an operand that the expression does not have.
   const auto half = [&halves](std::uint32_t bank, std::uint32_t number) -> std::uint32_t* {
     return number < 8 ? &halves[bank & 3][number] : nullptr;
   };
+  // An expression is a word of 32 bits. The operator's character is in its lowest 8 bits. The bank and number
+  // of target, first and second operand begin at the bits 8, 14 and 20. The bits 26 to 28 are set for those
+  // of the three that are real numbers, and not integers.
   for (const std::uint32_t word : block.objects.at(expressions)) {
     if (word == 0) break;
     std::uint32_t* const target = half(word >> 8, word >> 10 & 15);
@@ -212,6 +263,7 @@ void FunctionBlocks::compute(const Block& block, const std::uint32_t* inputs, st
     const double b = number(second, 28);
     const auto bits_a = static_cast<std::int32_t>(to_integer_half(a));
     const auto bits_b = static_cast<std::int32_t>(to_integer_half(b));
+    // Without an operator that is known here, the target gets the second operand.
     double value = b;
     switch (static_cast<char>(word & 0xff)) {
       case '+':

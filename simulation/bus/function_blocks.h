@@ -10,44 +10,60 @@
 
 namespace sim {
 
-/// The function blocks that run on a gateway: each takes its inputs from the process image, computes, and
-/// leaves its results there. Guarded by whoever owns it.
+/// The function blocks that run on a gateway. The machine's program creates them, so that the gateway itself
+/// computes something in each of its passes, such as the speed of a motor. Each block takes its inputs from
+/// the process image, computes, and leaves its results there. The blocks have no lock, so their owner must
+/// guard them.
 class FunctionBlocks {
  public:
   static constexpr int max_blocks = 32;
 
   explicit FunctionBlocks(ProcessImage& image) : image_(image) {}
 
-  /// Returns the new block's number, from 1; 0 for an unknown type or when there is no room.
+  /// Creates a block. `type` is 1 for a selector, 2 for a difference, 3 for a controller and 4 for
+  /// expressions. Returns the new block's number, which counts from 1, or 0 when the type is unknown or there
+  /// is no room.
   [[nodiscard]] int create(std::int32_t type);
-  /// Writes one of a block's objects: parameters, input mapping, expressions.
+  /// Writes or reads one of the objects by which the machine's program sets up block `number`: its
+  /// parameters, where its inputs come from, and its expressions. Fails when the block does not have the
+  /// object.
   [[nodiscard]] bool write(int number, std::uint16_t index, std::uint8_t sub_index, std::uint32_t value);
   [[nodiscard]] std::optional<std::uint32_t> read(int number, std::uint16_t index,
                                                   std::uint8_t sub_index) const;
-  /// Copies a result into process data for a node from now on.
+  /// From now on copies a result of a block into process data that go to a node. `source` and `destination`
+  /// are mapping words, as ImageField::from_word() takes them.
   void connect(std::uint32_t source, std::uint32_t destination);
 
-  /// One pass over all blocks, about every millisecond. Returns the process data for nodes that it changed.
+  /// Lets all blocks compute once, and copies their results. To be called about every millisecond. Returns
+  /// the process data for nodes that have changed.
   std::vector<ImageObject> run();
-  /// Puts the results where connect() wants them. Called as well when the machine's program has written
-  /// there: the results count more.
+  /// Copies the results to where connect() wants them, and returns the process data for nodes that have
+  /// changed. Also to be called when the machine's program has written process data, because the results take
+  /// precedence over what it writes.
   std::vector<ImageObject> write_outputs();
+  /// Removes all blocks and connections.
   void clear();
 
  private:
   [[nodiscard]] int count() const { return static_cast<int>(blocks_.size()); }
 
+  /// A selector picks one of several values, `delta` takes the difference of two, `pid` is a controller, and
+  /// `compute` evaluates expressions.
   enum class Type { selector = 1, delta = 2, pid = 3, compute = 4 };
 
   struct Block {
     Type type = Type::selector;
+    /// The objects by their index. Each has the sub-indexes 1 to 64.
     std::map<std::uint16_t, std::array<std::uint32_t, 64>> objects;
+    // The rest is only for a controller.
     float integral = 0;
     float last_error = 0;
-    std::int64_t updated_ms = 0;       ///< on plat::ticks_ms()
-    std::int64_t out_of_range_ms = 0;  ///< since when, 0: not
+    std::int64_t updated_ms = 0;  ///< time of the last computation, on plat::ticks_ms()
+    /// The time since when the error has been too large; 0 while the error is not too large.
+    std::int64_t out_of_range_ms = 0;
   };
 
+  // These compute the four types of blocks. `inputs` and `results` are 8 values each.
   static void select(const std::uint32_t* inputs, std::uint32_t* results);
   static void subtract(const Block& block, const std::uint32_t* inputs, std::uint32_t* results);
   static void control(Block& block, const std::uint32_t* inputs, std::uint32_t* results);
@@ -55,7 +71,7 @@ class FunctionBlocks {
 
   ProcessImage& image_;
   std::vector<Block> blocks_;
-  std::vector<std::pair<ImageField, ImageField>> outputs_;  ///< source, destination
+  std::vector<std::pair<ImageField, ImageField>> outputs_;  ///< source and destination of each connect()
 };
 
 }  // namespace sim

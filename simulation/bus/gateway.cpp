@@ -18,10 +18,11 @@ constexpr int command_port = 50'000;
 constexpr int process_port = 50'001;
 constexpr int send_timeout_ms = 2'000;
 
-// Real time, so that the connections live on while a test stops the clock.
+// These times are real, so that the connections live on while a test stops the program's clock.
 constexpr auto cycle_period = 1ms;
 constexpr auto longest_wait_for_reader = 20ms;
 
+/// Waits for the end of a thread, if it was started at all.
 void join(plat::Thread& thread) {
   if (thread.joinable()) thread.join();
 }
@@ -97,6 +98,7 @@ bool Gateway::power_on() {
     process_listener_ = std::move(listener);
   }
   process_thread_ = plat::Thread("sim gateway", plat::Priority::normal, [this] { serve_process_port(); });
+  // A gateway without firmware only runs its boot loader, for which the thread above is enough.
   if (!has_firmware() || start_program()) return true;
   power_off();
   return false;
@@ -116,7 +118,7 @@ void Gateway::power_off() {
 }
 
 bool Gateway::start_program() {
-  // Those of the program before have ended with it.
+  // The threads of the last program have ended with it.
   join(command_thread_);
   join(cycle_thread_);
 
@@ -147,16 +149,19 @@ Gateway::Program Gateway::program() {
 }
 
 // The command connection.
-
 void Gateway::serve_command_port(const Program& program, plat::TcpListener& listener) {
   while (const Connection connection = listener.accept()) {
     {
       const std::scoped_lock lock(mutex_);
+      // The gateway was switched off or restarted while this thread waited for the connection.
       if (program_ != program) return;
       command_connection_ = connection;
+      // A peer connects to this port before it connects to the process data port. From now on run_pass()
+      // keeps what it has to send until the peer has done both. What was kept for an earlier peer is dropped.
       outgoing_.clear();
     }
     serve_commands(*program, *connection);
+    // The machine's program is gone when its command connection has ended.
     program->stop();
   }
 }
@@ -168,7 +173,7 @@ void Gateway::serve_commands(GatewayProgram& program, plat::TcpSocket& connectio
     wait_while_stalled();
     const auto code = get<std::uint32_t>(command, 0);
     if (code == GatewayProgram::watchdog) {
-      program.hear_program(command);
+      program.take_heartbeat(command);
       continue;
     }
     GatewayProgram::Block reply = program.execute(command);
@@ -179,11 +184,12 @@ void Gateway::serve_commands(GatewayProgram& program, plat::TcpSocket& connectio
     }
     if (hook) hook(command, reply);
     if (!send_all(connection, reply)) return;
+    // The gateway restarts, and its boot loader takes the next connection.
     if (code == GatewayProgram::reset_board && reply[0] == 0) return end_program();
   }
 }
 
-// The process data connection, which is the boot loader's as well.
+// The process data connection. While the boot loader runs, it uses the same port.
 
 void Gateway::serve_process_port() {
   while (const Connection connection = process_listener_->accept()) {
@@ -226,7 +232,8 @@ void Gateway::turn() {
     const std::scoped_lock lock(mutex_);
     connection = process_connection_;
   }
-  // The thread that reads the connection may have to wait for a processor.
+  // Process data that have arrived must be taken first, but the thread that reads the connection may have to
+  // wait for a processor.
   const auto limit = std::chrono::steady_clock::now() + longest_wait_for_reader;
   while (connection && connection->is_open() && !stalled_ && plat::wait_any({connection.get()}, 0) &&
          std::chrono::steady_clock::now() < limit) {
@@ -236,7 +243,8 @@ void Gateway::turn() {
 }
 
 void Gateway::run_pass(GatewayProgram& program) {
-  // What happens between the two connections of a peer must not be lost; without a peer it is not kept.
+  // While a peer has only one of its two connections, packets are kept for it. Without any peer they would
+  // grow without end, so they are dropped when there are too many.
   constexpr std::size_t most_kept = 65'536;
   const std::scoped_lock pass_lock(pass_mutex_);
   const Bytes packets = stalled_ ? Bytes{} : program.run();
@@ -249,7 +257,7 @@ void Gateway::run_pass(GatewayProgram& program) {
     connection = process_connection_;
     if (connection && connection->is_open()) due.swap(outgoing_);
   }
-  // Whoever does not read for so long has gone.
+  // A peer that takes nothing until the send time-out counts as gone.
   if (!due.empty() && !send_all(*connection, due)) connection->close();
 }
 
@@ -259,10 +267,13 @@ void Gateway::serve_boot_loader(plat::TcpSocket& connection) {
   wait_while_stalled();
   const Firmware& firmware = transfer.firmware();
   if (!opened || refuses_firmware_) {
-    // Only one that has lost its own firmware has to wait for another package.
+    // A refused gateway that still has its firmware starts it again. Otherwise the boot loader waits for
+    // another transfer.
     if (opened && has_firmware()) leave_boot_loader();
     return transfer.answer(false);
   }
+  // New firmware for the gateway's processor takes the place of the old while it arrives. So nothing is left
+  // of either when the transfer breaks off.
   if (firmware.kind == Firmware::Kind::cpu) erase_firmware();
   transfer.answer(true);
 
@@ -277,16 +288,19 @@ void Gateway::serve_boot_loader(plat::TcpSocket& connection) {
   std::vector<GatewayNode> nodes;
   {
     const std::scoped_lock lock(mutex_);
+    // A gateway without firmware gets only firmware for its processor. So whatever was installed, the gateway
+    // has its own firmware now.
     if (installed) has_firmware_ = true;
     restarts = has_firmware_;
     nodes = nodes_;
   }
+  // A node with new firmware restarts.
   for (const GatewayNode& attached : nodes) {
     const bool is_updated = installed && firmware.kind == Firmware::Kind::node &&
                             attached.line == firmware.line && attached.node->id() == firmware.node;
     if (is_updated) attached.node->command(NodeCommand::reset_node);
   }
-  // The program listens before the answer tells that it will.
+  // The program listens before the answer leaves, because the peer may connect as soon as it has the answer.
   if (restarts) leave_boot_loader();
   transfer.answer(installed);
 }
@@ -294,7 +308,7 @@ void Gateway::serve_boot_loader(plat::TcpSocket& connection) {
 void Gateway::leave_boot_loader() {
   {
     const std::scoped_lock lock(mutex_);
-    process_connection_ = nullptr;  // the loader's, on which process data do not belong
+    process_connection_ = nullptr;  // The boot loader's connection must get no process data.
   }
   static_cast<void>(start_program());
 }

@@ -16,10 +16,14 @@
 
 namespace sim {
 
-/// An Ethernet-to-CAN gateway with nodes on its lines. It listens where the machine's program looks for it:
-/// gateway n at 2.1.1.n, ports 50000 for commands and 50001 for process data, all as the host settings
-/// "network.2.1" and "port.50000" and so on replace them. Its process data 1 to 8 of a node are the messages
-/// with the usual identifiers, whatever numbers the node has for them. Any thread may call.
+/// A simulated gateway from Ethernet to CAN, with nodes on its CAN lines. It listens where the machine's
+/// program looks for it: gateway n at the address 2.1.1.n, at port 50000 for commands and at port 50001 for
+/// process data. The host settings "network.2.1", "port.50000" and "port.50001" can put others in their
+/// place. Any thread may call.
+///
+/// Like the real gateway, it runs one of two programs: a GatewayProgram, which works with the nodes, or the
+/// boot loader, which receives new firmware. It knows process data only by the identifiers of their messages:
+/// process data 1 to 8 are those with the usual_identifiers, whatever numbers the node itself has for them.
 ///
 ///     sim::Gateway gateway(1);
 ///     gateway.attach(0, drive);
@@ -31,61 +35,72 @@ class Gateway {
   Gateway(const Gateway&) = delete;
   Gateway& operator=(const Gateway&) = delete;
 
-  /// Before power_on(). CAN lines are 0, 1 and 3.
+  /// Puts a node onto CAN line 0, 1 or 3. To be called before power_on().
   void attach(int line, std::shared_ptr<Node> node);
-  /// What the gateway's program reports from its next start on.
+  /// Sets the versions that the gateway reports from the next start of its program on.
   void set_versions(GatewayVersions versions);
 
-  /// False when the address or a port is not to be had.
+  /// Switches the gateway on. Returns false when its address or one of its ports cannot be had.
   [[nodiscard]] bool power_on();
-  /// Ends both connections; others are refused from now on. Ends stall() as well.
+  /// Switches the gateway off: ends both connections, and refuses others. Ends stall() as well.
   void power_off();
 
+  /// Returns the address at which the gateway listens.
   [[nodiscard]] std::string address() const;
 
-  /// One pass of its program on the caller's thread, with the process data that have been sent to it by now.
-  /// For whoever moves the clock and cannot wait for the gateway's own passes, which go on.
+  /// Lets the gateway's program work once, on the caller's thread, with the process data that have been sent
+  /// to it by now. This is for whoever moves the clock in steps, and cannot wait after each step until the
+  /// gateway's own thread has run. That thread goes on all the same.
   void turn();
 
-  // What goes wrong. A node is lost by Node::go_silent().
+  // These functions play faults. A node behind the gateway is lost by Node::go_silent().
 
-  /// Connections stay open, but nothing is read, answered or sent any more, until stall(false).
+  /// Makes the gateway hang until stall(false): connections stay open, but it answers and sends nothing, and
+  /// its nodes do not work.
   void stall(bool stalled);
-  /// Sees every command with its reply before the reply leaves, and may change both the reply and the time
-  /// that it takes. Called on the gateway's own thread.
+  /// Sees every command with its reply before the reply leaves. The hook may change the reply, and take its
+  /// time. Called on the gateway's own thread.
   using CommandHook = std::function<void(const GatewayProgram::Block& command, GatewayProgram::Block& reply)>;
   void on_command(CommandHook hook);
-  /// Puts bytes between the packets on the process data connection: whole ones that the gateway does not send
-  /// by itself, torn ones, nonsense. They leave even while it stalls.
+  /// Sends bytes on the process data connection, between the gateway's own packets: packets that the gateway
+  /// does not send by itself, torn ones, or nonsense. They leave even during a stall().
   void send(std::span<const std::uint8_t> bytes);
 
-  /// Refuses firmware before any of it is sent.
+  /// Makes the boot loader refuse all firmware, before any of it is sent.
   void refuse_firmware(bool refuse);
-  /// Called with firmware that arrived whole; false refuses it after all. Whoever wants the gateway or the
-  /// node to report another version then sets it here.
+  /// Gets firmware that has arrived whole. The hook may still refuse it by returning false. A test in which
+  /// the gateway or a node has another version after the update sets that version here.
   using FirmwareHook = std::function<bool(const Firmware& firmware)>;
   void on_firmware(FirmwareHook hook);
-  /// As after a CPU update that broke off: from the next power_on() only the boot loader runs.
+  /// Takes the gateway's own firmware away, as an update that broke off does. From the next power_on() on
+  /// only the boot loader runs.
   void erase_firmware();
 
  private:
   using Program = std::shared_ptr<GatewayProgram>;
   using Connection = std::shared_ptr<plat::TcpSocket>;
 
+  /// Starts a GatewayProgram and its two threads. Returns false when the command port cannot be had, or the
+  /// power is off.
   [[nodiscard]] bool start_program();
+  /// Ends the GatewayProgram and both connections. The program's threads then end by themselves.
   void end_program();
+  /// Returns the running program. Returns null while only the boot loader runs or the power is off.
   [[nodiscard]] Program program();
 
-  // The bodies of the three threads. The first lives from power_on() to power_off(), the others as long as
-  // the gateway's program does.
+  // These are the bodies of the three threads. The first thread lives from power_on() to power_off(), the
+  // others as long as a GatewayProgram does.
   void serve_process_port();
   void serve_command_port(const Program& program, plat::TcpListener& listener);
   void run_cycle(const Program& program);
 
+  /// Lets the program work once, and sends what it has to say.
   void run_pass(GatewayProgram& program);
+  // Each of these three returns when its connection or the transfer has ended.
   void serve_commands(GatewayProgram& program, plat::TcpSocket& connection);
   void serve_process_data(GatewayProgram& program, plat::TcpSocket& connection);
   void serve_boot_loader(plat::TcpSocket& connection);
+  /// Starts a GatewayProgram in place of the boot loader.
   void leave_boot_loader();
   [[nodiscard]] bool has_firmware();
   void wait_while_stalled() const;
@@ -94,7 +109,7 @@ class Gateway {
   std::atomic<bool> stalled_ = false;
   std::atomic<bool> refuses_firmware_ = false;
 
-  std::mutex pass_mutex_;  ///< held for a pass of the program; taken before the other
+  std::mutex pass_mutex_;  ///< held while the program works; taken before `mutex_`, never after it
   std::mutex mutex_;       ///< guards all that follows but the threads
   std::vector<GatewayNode> nodes_;
   GatewayVersions versions_;
@@ -102,13 +117,13 @@ class Gateway {
   FirmwareHook firmware_hook_;
   bool has_firmware_ = true;
   bool powered_ = false;
-  int resets_ = 0;
-  Program program_;  ///< null while the boot loader runs
+  int resets_ = 0;   ///< how often a GatewayProgram has started
+  Program program_;  ///< null while only the boot loader runs or the power is off
   std::shared_ptr<plat::TcpListener> process_listener_;
   std::shared_ptr<plat::TcpListener> command_listener_;
   Connection process_connection_;
   Connection command_connection_;
-  Bytes outgoing_;  ///< for the process data connection
+  Bytes outgoing_;  ///< what waits to be sent on the process data connection
 
   plat::Thread process_thread_;
   plat::Thread command_thread_;

@@ -14,23 +14,29 @@ namespace {
 using std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-constexpr std::size_t max_packet = 1400;
+constexpr std::size_t max_packet = 1400;  // bytes
+/// This number stands for all process data of a node, or for all words of a function block.
 constexpr int all_numbers = 255;
 
+/// A command waits so long for a node that boots.
 constexpr auto answer_limit = 400ms;
+/// The gateway tells the machine's program so often that it lives.
 constexpr auto heartbeat_period = 250ms;
+/// One pass adds so much time at most to the silence of the machine's program.
 constexpr double longest_pass_ms = 20;
 
+/// The bit in the status of a CAN line that shows a failure.
 constexpr std::uint32_t line_failed = 0x20;
 
-// Details of a failure, by level.
+// The details of a failure, in three words that are called levels. Level 1 names the kind of failure, level 2
+// tells why a node could not be reached, and level 3 how a running node has failed.
 constexpr std::uint32_t node_failure = 1002;     // level 1
 constexpr std::uint32_t nobody_on_line = 0x4;    // level 2
 constexpr std::uint32_t node_not_ready = 0x400;  // level 2
 constexpr std::uint32_t guarding_lost = 0x40;    // level 3
 constexpr std::uint32_t restarted = 0x200;       // level 3
 
-/// Messages for the machine's program.
+/// The codes of the messages for the machine's program.
 enum : std::uint8_t {
   heartbeat = 91,
   line_state = 94,
@@ -39,6 +45,7 @@ enum : std::uint8_t {
   process_data = 97,
 };
 
+/// Returns an empty message of `size` bytes. Every message begins with its code and its size.
 [[nodiscard]] Bytes message(std::uint8_t code, std::uint8_t size) {
   Bytes bytes(size);
   bytes[0] = code;
@@ -50,10 +57,11 @@ enum : std::uint8_t {
   return to_number<std::uint64_t>(data.bytes);
 }
 
-// A gateway hears messages only. It numbers a node's process data by their identifiers, whatever numbers the
-// node has for them.
+// A gateway sees only messages on its lines. So it numbers a node's process data by the identifiers of their
+// messages, whatever numbers the node itself has for them.
 
-/// The gateway's number for what the node sends as `own_number`; none for a message that it does not know.
+/// Returns the gateway's number for the process data that the node sends as `own_number`. Returns nothing
+/// when their message is none of the usual ones.
 [[nodiscard]] std::optional<int> gateway_number(const Node& node, int own_number) {
   const int identifier = static_cast<int>(node.sent_identifier(own_number)) - node.id();
   const auto found = std::ranges::find(usual_identifiers, identifier, &Identifiers::sent);
@@ -61,18 +69,19 @@ enum : std::uint8_t {
   return static_cast<int>(found - usual_identifiers.begin()) + 1;
 }
 
+/// Gives the node process data that have this number at the gateway.
 void deliver(Node& node, int gateway_number, std::uint64_t value) {
   const auto identifier = static_cast<std::uint32_t>(
       usual_identifiers.at(static_cast<std::size_t>(gateway_number - 1)).received + node.id());
   const Bytes bytes = to_bytes(value);
   for (int number = 1; number <= Node::max_process_data; ++number) {
     if (node.received_identifier(number) != identifier) continue;
-    // It has asked its nodes what they have mapped.
+    // The value always has 8 bytes, but the gateway sends only those that the node expects.
     node.receive(number, std::span(bytes).first(node.received_size(number)));
   }
 }
 
-/// Collects what a node says in one run().
+/// Collects what a node says in a single run().
 struct Reports : NodeListener {
   explicit Reports(const Node& speaker) : node(speaker) {}
 
@@ -84,18 +93,20 @@ struct Reports : NodeListener {
 
   const Node& node;
   bool booted = false;
-  std::vector<std::pair<int, ProcessData>> objects;  ///< by the gateway's numbers
+  std::vector<std::pair<int, ProcessData>> objects;  ///< process data with the gateway's numbers for them
   std::vector<Emergency> emergencies;
 };
 
-[[nodiscard]] bool boots(const Node& node) {
+/// Returns true while the node boots. A silent node does not count, because it cannot end its boot.
+[[nodiscard]] bool is_booting(const Node& node) {
   return node.state() == NodeState::booting && !node.is_silent();
 }
 
-/// Nodes boot while the gateway's program runs on.
+/// Waits until the node has booted, 400 ms at most. The node boots because the gateway's passes go on
+/// meanwhile, on another thread.
 void wait_for_boot(const Node& node) {
   const auto limit = steady_clock::now() + answer_limit;
-  while (boots(node) && steady_clock::now() < limit) {
+  while (is_booting(node) && steady_clock::now() < limit) {
     std::this_thread::sleep_for(1ms);
   }
 }
@@ -105,6 +116,7 @@ void wait_for_boot(const Node& node) {
 GatewayProgram::GatewayProgram(std::vector<GatewayNode> nodes, GatewayVersions versions, int resets)
     : nodes_(std::move(nodes)), versions_(versions), resets_(resets) {}
 
+// The numbers in get(), put() and brackets are offsets in the messages, which gateway_wire.h describes.
 GatewayProgram::Block GatewayProgram::execute(const Block& command) {
   Block reply{};
   bool done = true;
@@ -144,6 +156,7 @@ GatewayProgram::Block GatewayProgram::execute(const Block& command) {
       done = use_lines(command);
       break;
     case reset_board:
+      // The gateway restarts only when the command holds this number.
       done = get<std::int32_t>(command, 4) == -17;
       break;
     case new_function_block: {
@@ -189,7 +202,7 @@ bool GatewayProgram::line_answers(int line) const {
 }
 
 void GatewayProgram::note_silent_node(int line, int node) {
-  if (line > 1) return;
+  if (line > 1) return;  // Only lines 0 and 1 have a status.
   const std::uint32_t reason = line_answers(line) ? node_not_ready : nobody_on_line;
   const std::scoped_lock lock(mutex_);
   failures_[static_cast<std::size_t>(line)] = Failure{.level2 = reason, .node = node};
@@ -212,6 +225,8 @@ bool GatewayProgram::read_node_object(const Block& command, Block& reply) {
     Node* const device = find_booted(line, node);
     const Node::Reading reading =
         device ? device->read(index, sub_index) : Node::Reading{Abort::timed_out, {}};
+    // The machine's program also looks for nodes that the line never had. They are a failure only when nobody
+    // at all answers there.
     if (reading.abort == Abort::timed_out && (device || !line_answers(line))) note_silent_node(line, node);
     if (reading.abort != Abort::none) return false;
     value = reading.value;
@@ -238,6 +253,7 @@ bool GatewayProgram::write_node_object(const Block& command) {
   }
   Node* const device = find_booted(line, node);
   const Abort abort = device ? device->write(index, sub_index, value) : Abort::timed_out;
+  // A node that the line never had is a failure only when nobody at all answers there.
   if (abort == Abort::timed_out && (device || !line_answers(line))) note_silent_node(line, node);
   return abort == Abort::none;
 }
@@ -279,6 +295,8 @@ bool GatewayProgram::add_watch(const Block& command) {
   constexpr std::uint8_t heartbeats = 0x02;
   Watch watch{.line = command[4], .node = command[5]};
   const std::uint8_t supervision = command[15];
+  // With guarding, the life time is the guard time in ms times a factor. With heartbeats the command holds
+  // the life time itself, which then counts.
   if ((supervision & guarding) != 0) watch.life_time_ms = get<std::uint16_t>(command, 16) * command[20];
   if ((supervision & heartbeats) != 0) watch.life_time_ms = get<std::uint16_t>(command, 24);
 
@@ -310,9 +328,10 @@ bool GatewayProgram::check_configuration() {
 
 void GatewayProgram::tell_status(Block& reply) {
   const std::scoped_lock lock(mutex_);
+  // The gateway is not ready until all nodes that it has been told of have booted.
   const bool waits = status_ == status_ready && std::ranges::any_of(watches_, [this](const Watch& watch) {
                        const Node* const device = find(watch.line, watch.node);
-                       return device && boots(*device);
+                       return device && is_booting(*device);
                      });
   reply[1] = waits ? status_initialising : status_;
   put(reply, 4, failures_[0] ? line_failed : 0);
@@ -323,7 +342,7 @@ bool GatewayProgram::tell_failure(const Block& command, Block& reply) {
   const std::size_t line = command[4];
   const std::scoped_lock lock(mutex_);
   if (line >= failures_.size()) return false;
-  // Whoever has heard the details has heard of the failure.
+  // A failure is over once the machine's program has heard its details.
   const Failure failure = std::exchange(failures_[line], std::nullopt).value_or(Failure{});
   put(reply, 4, failure.level1);
   put(reply, 8, failure.level2);
@@ -350,7 +369,8 @@ void GatewayProgram::start_nodes() {
   const std::scoped_lock lock(mutex_);
   operational_ = true;
   status_ = status_ok;
-  // Nodes take no process data before; they get now what the machine's program has written meanwhile.
+  // Nodes take no process data before they are started. So they now get the latest value of all process data
+  // that were written for them until now.
   for (const ImageObject& object : outputs_) due_.push_back({object, image_.read(object, true)});
 }
 
@@ -363,9 +383,9 @@ void GatewayProgram::stop() {
   command_nodes(NodeCommand::enter_pre_operational);
 }
 
-// The machine's program is watched as the nodes are.
+// The gateway watches the machine's program as it watches the nodes.
 
-void GatewayProgram::hear_program(const Block& heartbeat) {
+void GatewayProgram::take_heartbeat(const Block& heartbeat) {
   const auto limit_ms = get<std::int32_t>(heartbeat, 4);
   const bool others_follow = get<std::int32_t>(heartbeat, 8) != 0;
   const std::scoped_lock lock(mutex_);
@@ -373,7 +393,8 @@ void GatewayProgram::hear_program(const Block& heartbeat) {
   silence_.ms = 0;
 }
 
-bool GatewayProgram::misses_program() {
+bool GatewayProgram::misses_heartbeat() {
+  // The smaller of the two times counts, and no pass counts for long. The comment on Silence tells why.
   const std::int64_t pass = plat::ticks();
   const auto pass_really = steady_clock::now();
   const double ms = static_cast<double>(pass - std::exchange(silence_.last_pass, pass)) / plat::ticks_per_ms;
@@ -385,16 +406,18 @@ bool GatewayProgram::misses_program() {
 // The cycle.
 
 void GatewayProgram::take(const Record& record) {
-  constexpr std::uint8_t code = 0x62;
-  constexpr std::uint8_t size = 14;
+  constexpr std::uint8_t code = 0x62;  // says that process data follow
+  constexpr std::uint8_t size = 14;    // bytes after this one
   const ImageObject object{record[2], record[3], record[4]};
   if (record[0] != code || record[1] != size || !ProcessImage::holds(object)) return;
 
   const std::scoped_lock lock(mutex_);
+  // For function blocks these data are inputs, which the next run() reads from the image.
   const bool is_output = object.line != ProcessImage::block_line;
   image_.write(object, is_output, get<std::uint64_t>(record, 8));
   if (!is_output) return;
   outputs_.insert(object);
+  // Results of function blocks take precedence over what was written just now.
   blocks_.write_outputs();
   if (operational_) due_.push_back({object, image_.read(object, true)});
 }
@@ -402,14 +425,15 @@ void GatewayProgram::take(const Record& record) {
 Bytes GatewayProgram::run() {
   const auto begin = steady_clock::now();
   std::vector<Output> due;
-  bool is_alone = false;
+  bool is_program_lost = false;
   {
     const std::scoped_lock lock(mutex_);
     due.swap(due_);
-    is_alone = misses_program();
-    if (is_alone) report_lost_program();
+    is_program_lost = misses_heartbeat();
+    if (is_program_lost) report_missed_heartbeat();
   }
-  if (is_alone) stop();
+  if (is_program_lost) stop();
+  // What has arrived since the last pass goes to the nodes. Then each node works.
   for (const Output& output : due) {
     Node* const device = find(output.object.line, output.object.node);
     if (device) deliver(*device, output.object.number, output.value);
@@ -427,14 +451,17 @@ Bytes GatewayProgram::run() {
       image_.write(object, false, packed(data));
       report_process_data(object, packed(data));
     }
+    // Only a node that the gateway watches over can fail. After the start of all nodes (`operational_`) none
+    // of them should boot. A node that does has restarted by itself, which is a failure as well.
     const auto watch = std::ranges::find_if(
         watches_, [&](const Watch& each) { return each.line == attached.line && each.node == id; });
     if (watch == watches_.end() || !operational_ || watch->life_time_ms == 0) continue;
     if (reports.booted) report_failure(*watch, restarted);
-    supervise(*watch, attached.node->is_silent() || boots(*attached.node));
+    supervise(*watch, attached.node->is_silent() || is_booting(*attached.node));
   }
 
   const std::scoped_lock lock(mutex_);
+  // What the function blocks have changed goes to the nodes in the next pass.
   for (const ImageObject& object : blocks_.run()) {
     outputs_.insert(object);
     if (operational_) due_.push_back({object, image_.read(object, true)});
@@ -464,6 +491,7 @@ void GatewayProgram::supervise(Watch& watch, bool silent) {
 
 void GatewayProgram::append(const Bytes& message) {
   constexpr std::size_t length_size = 2;
+  // Each packet begins with its length, which does not include these two bytes.
   if (packets_.empty() || packets_.size() - last_packet_ + message.size() > max_packet) {
     last_packet_ = packets_.size();
     packets_.resize(last_packet_ + length_size);
@@ -493,6 +521,8 @@ void GatewayProgram::report_blocks() {
   for (MappedInput& input : inputs_) {
     const ImageObject& object = input.object;
     if (!input.enabled || object.line != ProcessImage::block_line) continue;
+    // A report is due when a word has changed, but not before the period is over that the machine's program
+    // has chosen.
     if (!input.told.empty() && now - input.told_ms < input.period_ms) continue;
 
     Bytes words;
@@ -539,7 +569,7 @@ void GatewayProgram::report_failure(const Watch& watch, std::uint32_t level3) {
   append(report);
 }
 
-void GatewayProgram::report_lost_program() {
+void GatewayProgram::report_missed_heartbeat() {
   constexpr std::uint8_t heartbeat_lost = 1;
   Bytes report = message(bridge_state, 20);
   report[8] = heartbeat_lost;
@@ -547,15 +577,17 @@ void GatewayProgram::report_lost_program() {
 }
 
 void GatewayProgram::report_heartbeat() {
-  constexpr std::uint32_t rate_unit = 500;
-  constexpr std::uint32_t temperature = 38 * 4;  // quarters of a degree
+  constexpr std::uint32_t rate_unit = 500;       // the value that stands for one message per second
+  constexpr std::uint32_t temperature = 38 * 4;  // in quarters of a degree
   constexpr std::uint32_t heartbeats_per_second = 4;
 
-  // In real time, as the time-outs of sockets are: whoever stops the clock does not want to lose the gateway.
+  // Heartbeats come in real time, as the time-outs of sockets do. Otherwise a test that stops the program's
+  // clock would lose the gateway.
   heartbeat_due_ = steady_clock::now() + heartbeat_period;
 
   Bytes report = message(heartbeat, 60);
   put(report, 12, temperature);
+  // The line's figures are its average rate, a counter that stays 0 here, and two maxima of the rate.
   for (std::size_t line = 0; line < messages_.size(); ++line) {
     const std::uint32_t rate = std::exchange(messages_[line], 0) * heartbeats_per_second;
     highest_rate_[line] = std::max(highest_rate_[line], rate);

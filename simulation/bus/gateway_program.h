@@ -15,129 +15,151 @@
 
 namespace sim {
 
-/// Firmware versions of a gateway's processor and of its CAN controller. 9999 is never updated.
+/// The versions of the firmware in a gateway's processor and in its CAN controller. The machine's program
+/// never updates version 9999.
 struct GatewayVersions {
   int cpu = 9999;
   int can = 9999;
 };
 
+/// A node behind a gateway.
 struct GatewayNode {
   int line = 0;  ///< CAN line 0, 1 or 3
   std::shared_ptr<Node> node;
 };
 
-/// What runs on a gateway after each of its starts: it answers commands, passes process data on in both
-/// directions, watches over the nodes and runs the function blocks. When the machine's program falls silent,
-/// it takes the nodes down. It knows no sockets. One thread may call execute() and hear_program() while
-/// others call take() and run().
+/// The program that runs on a simulated gateway after each of its starts. It carries out the commands of the
+/// machine's program, passes process data on in both directions, watches over the nodes and runs the function
+/// blocks. When the machine's program falls silent, the nodes stop what they do.
+///
+/// This class knows no sockets: Gateway hands over what arrives, and sends what run() returns. The messages
+/// are those that gateway_wire.h describes byte by byte, for the other side of the connection. One thread may
+/// call execute() and take_heartbeat() while others call take() and run().
 class GatewayProgram {
  public:
-  static constexpr std::size_t block_size = 64;  ///< of a command, and of its reply
+  static constexpr std::size_t block_size = 64;  ///< bytes of a command, and of its reply
   using Block = std::array<std::uint8_t, block_size>;
-  static constexpr std::size_t record_size = 16;  ///< of process data from the machine's program
+  static constexpr std::size_t record_size = 16;  ///< bytes of a record with process data
   using Record = std::array<std::uint8_t, record_size>;
 
+  /// The codes of the commands.
   enum Command : std::uint32_t {
     get_version = 0,
-    configure_node = 1,
-    write_object = 2,
-    read_object = 3,
-    set_operational = 4,
-    reinitialise = 5,
-    configuration_done = 6,
-    get_status = 7,
-    get_error_details = 8,
-    map_input = 10,
-    watchdog = 13,
-    configure_lines = 15,
-    reset_board = 16,
-    new_function_block = 18,
-    stop_connection = 25,
-    map_output = 26,
+    configure_node = 1,       ///< tells of a node, and how the gateway has to watch over it
+    write_object = 2,         ///< for an object of a node or function block
+    read_object = 3,          ///< for an object of a node or function block
+    set_operational = 4,      ///< starts the nodes and their process data
+    reinitialise = 5,         ///< forgets all that was configured, and resets the nodes' communication
+    configuration_done = 6,   ///< says that the gateway has been told of all nodes
+    get_status = 7,           ///< tells how all is, and whether a line has a failure
+    get_error_details = 8,    ///< tells what the failure on a line is
+    map_input = 10,           ///< chooses process data that the gateway reports to the machine's program
+    watchdog = 13,            ///< the heartbeat of the machine's program
+    configure_lines = 15,     ///< tells which CAN lines are in use, and their bit rates
+    reset_board = 16,         ///< ends this program, so that the boot loader runs
+    new_function_block = 18,  ///< creates a function block
+    stop_connection = 25,     ///< says that the machine's program will disconnect
+    map_output = 26,          ///< copies a function block's result into process data for a node
   };
 
+  /// `resets` tells how often such a program has started on this gateway before.
   GatewayProgram(std::vector<GatewayNode> nodes, GatewayVersions versions, int resets);
 
-  /// The reply to a command; byte 0 is 0 when it was done.
+  /// Carries out a command and returns the reply. Its byte 0 is 0 when the command was done.
   [[nodiscard]] Block execute(const Block& command);
-  /// A heartbeat of the machine's program: the command `watchdog`, which has no reply. It tells how long the
-  /// next one may take, or that there will be none.
-  void hear_program(const Block& heartbeat);
-  /// Process data for a node or a function block. It counts from the next run().
+  /// Takes a heartbeat of the machine's program, which is the command `watchdog` and has no reply. The
+  /// heartbeat tells how long the next one may take, or that there will be none.
+  void take_heartbeat(const Block& heartbeat);
+  /// Takes process data for a node or a function block, as the machine's program sends them. They count from
+  /// the next run() on.
   void take(const Record& record);
-  /// One pass of the program, about every millisecond. Returns the packets for the machine's program.
+  /// Does one pass of the program's work. To be called about every millisecond. Returns the packets to send
+  /// to the machine's program.
   [[nodiscard]] Bytes run();
-  /// The machine's program has gone: the nodes stop what they do.
+  /// Takes the nodes out of operation, because the machine's program has gone.
   void stop();
 
  private:
-  /// A node as it was configured, and what the gateway has seen of it.
+  /// A node that the gateway has been told of, and what the gateway has seen of it.
   struct Watch {
     int line = 0;
     int node = 0;
-    std::int64_t life_time_ms = 0;     ///< silence that counts as a failure; 0: nobody watches
-    std::int64_t silent_since_ms = 0;  ///< on plat::ticks_ms(); 0: it answers
-    bool failed = false;
+    /// Milliseconds after which a silent node has failed; 0: the gateway does not watch over the node.
+    std::int64_t life_time_ms = 0;
+    std::int64_t silent_since_ms = 0;  ///< on plat::ticks_ms(); 0: the node is not silent
+    bool failed = false;               ///< The failure has been reported.
   };
   /// How long the machine's program has been silent. Only the time of the gateway's own passes counts, on the
-  /// slower of the program's clock and the real one: neither a stall of the computer nor a clock that a test
-  /// holds or hurries is a silence.
+  /// slower of the program's clock and the real clock. So neither a stall of the computer nor a clock that a
+  /// test holds or hurries looks like a silence.
   struct Silence {
-    std::int64_t limit_ms = 0;  ///< 0: nobody listens
-    double ms = 0;
+    std::int64_t limit_ms = 0;   ///< The silence must not last so long; 0: there is no limit.
+    double ms = 0;               ///< time since the last heartbeat
     std::int64_t last_pass = 0;  ///< on plat::ticks()
     std::chrono::steady_clock::time_point last_pass_really;
   };
-  /// What a master may ask for once a line says that something went wrong.
+  /// What went wrong on a CAN line, told on three levels. The machine's program can ask for this when the
+  /// status of the line shows a failure.
   struct Failure {
     std::uint32_t level1 = 0, level2 = 0, level3 = 0;
-    int node = 0;
+    int node = 0;  ///< id of the node that has failed
   };
-  /// Process data that the machine's program wants to hear of.
+  /// Process data that the machine's program wants to be told of.
   struct MappedInput {
     bool enabled = false;
-    ImageObject object;    ///< number 255: every one
-    bool results = false;  ///< of a function block, not its inputs
-    std::int64_t period_ms = 0;
-    std::int64_t told_ms = 0;
-    Bytes told{};  ///< a function block's words
+    /// With the number 255 these are all process data of the node, or all words of the function block.
+    ImageObject object;
+    bool results = false;  ///< true for the results of a function block, false for its inputs
+    // The rest is only for a function block.
+    std::int64_t period_ms = 0;  ///< least time between two reports
+    std::int64_t told_ms = 0;    ///< time of the last report
+    Bytes told{};                ///< words of the last report
   };
+  /// Process data on their way to a node.
   struct Output {
     ImageObject object;
     std::uint64_t value = 0;
   };
+  /// How the gateway and its lines are, as the reply to get_status tells.
   enum Status : std::uint8_t { status_ok = 0, status_error = 1, status_initialising = 2, status_ready = 3 };
 
-  /// Null when there is none.
+  /// Returns null when the gateway does not have the node.
   [[nodiscard]] Node* find(int line, int node) const;
-  /// For commands: a node that boots is asked again for a moment.
+  /// Like find(), but first waits a moment for a node that boots, so that it can carry out a command.
   [[nodiscard]] Node* find_booted(int line, int node) const;
+  /// Returns true when a node on the line is not silent.
   [[nodiscard]] bool line_answers(int line) const;
   void command_nodes(NodeCommand command);
 
+  // These carry out commands, or a part of one. Those that return false have not done the command.
   [[nodiscard]] bool read_node_object(const Block& command, Block& reply);
   [[nodiscard]] bool write_node_object(const Block& command);
+  /// Notes a node that has not answered as the failure of its line.
   void note_silent_node(int line, int node);
   [[nodiscard]] bool add_watch(const Block& command);
   [[nodiscard]] bool use_lines(const Block& command);
   void start_nodes();
   void forget_configuration();
-  /// A node that is missing only shows in the status. False when a whole line is dead.
+  /// Looks whether all nodes are there that the gateway has been told of. A missing node only shows in the
+  /// status. Returns false when a whole line has nobody who answers.
   [[nodiscard]] bool check_configuration();
   void tell_status(Block& reply);
   [[nodiscard]] bool tell_failure(const Block& command, Block& reply);
   [[nodiscard]] bool add_input(const Block& command);
 
   // These want mutex_ held.
-  /// Whether the machine's program has been silent for too long. Once in each pass.
-  [[nodiscard]] bool misses_program();
+  /// Returns true when the machine's program has been silent for too long. To be called once in each pass.
+  [[nodiscard]] bool misses_heartbeat();
+  /// Reports a node that has been silent for longer than its life time.
   void supervise(Watch& watch, bool silent);
+  // These write messages for the machine's program, which the next run() returns.
   void report_failure(const Watch& watch, std::uint32_t level3);
   void report_process_data(const ImageObject& object, std::uint64_t value);
   void report_emergency(int line, int node, const Emergency& emergency);
   void report_blocks();
   void report_heartbeat();
-  void report_lost_program();
+  void report_missed_heartbeat();
+  /// Appends a message to the packet that still grows, or begins another packet.
   void append(const Bytes& message);
 
   const std::vector<GatewayNode> nodes_;
@@ -148,21 +170,23 @@ class GatewayProgram {
   std::vector<Watch> watches_;
   ProcessImage image_;
   FunctionBlocks blocks_{image_};
-  std::set<ImageObject> outputs_;  ///< what the machine's program has written for nodes
-  std::vector<Output> due_;        ///< go to their nodes in the next pass, each value of its own
+  std::set<ImageObject> outputs_;  ///< process data for nodes that anybody has written so far
+  std::vector<Output> due_;        ///< values that go to their nodes in the next pass, in their order
   std::vector<MappedInput> inputs_;
+  // Lines 0 and 1.
   std::array<bool, 2> line_in_use_{};
   std::array<std::optional<Failure>, 2> failures_;
   Status status_ = status_initialising;
   Silence silence_;
-  bool operational_ = false;
+  bool operational_ = false;  ///< The nodes exchange process data.
 
-  Bytes packets_;
-  std::size_t last_packet_ = 0;  ///< where the one begins that still grows
+  Bytes packets_;                ///< what the next run() returns
+  std::size_t last_packet_ = 0;  ///< begin of the packet that still grows
+  // Figures for the gateway's own heartbeat, for lines 0 and 1 where there are two.
   std::chrono::steady_clock::time_point heartbeat_due_;
-  std::array<std::uint32_t, 2> messages_{};  ///< on each line since the last heartbeat
-  std::array<std::uint32_t, 2> highest_rate_{};
-  std::uint32_t loop_us_ = 0;
+  std::array<std::uint32_t, 2> messages_{};      ///< process data messages since the last heartbeat
+  std::array<std::uint32_t, 2> highest_rate_{};  ///< messages per second
+  std::uint32_t loop_us_ = 0;                    ///< duration of the last pass
   std::uint32_t longest_loop_us_ = 0;
 };
 

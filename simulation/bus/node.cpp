@@ -11,14 +11,24 @@ namespace sim {
 
 namespace {
 
+/// The unit of the parameter `inhibit_time`.
 constexpr std::int64_t ticks_per_100_us = plat::ticks_per_second / 10'000;
 
-/// From an object with the parameters of a process data object to the one with its mapping.
-constexpr std::uint16_t to_mapping = 0x200;
+constexpr std::uint16_t device_type = 0x1000, error_register = 0x1001;
 
+/// The distance from the index of an object with the parameters of process data to the index of the object
+/// with their mapping.
+constexpr std::uint16_t to_mapping = 0x200;
+/// Sub-indexes of the parameters of process data.
+constexpr std::uint8_t message_identifier = 1, transmission_type = 2, inhibit_time = 3, event_timer = 5;
+
+/// Flags in the parameter `message_identifier`. The first says that the process data are off, the second that
+/// a master must not ask for them on the bus.
 constexpr std::uint32_t unused_flag = 0x8000'0000, no_remote_flag = 0x4000'0000;
+/// From this transmission type on, a node sends process data by itself when they change.
 constexpr std::uint8_t first_event_driven_type = 254;
 
+/// take_writes() returns so many writes at most.
 constexpr std::size_t most_writes = 4096;
 
 constexpr Emergency message_too_short{.code = 0x8210, .error_register = 0x11};
@@ -31,8 +41,8 @@ Bytes to_bytes(std::string_view text) {
 }
 
 Node::Node(int id) : id_(id), boot_time_(pace().boot) {
-  define(0x1000, 0, to_bytes(std::uint32_t{0}), Access::read_only);
-  define(0x1001, 0, to_bytes(std::uint8_t{0}), Access::read_only);
+  define(device_type, 0, to_bytes(std::uint32_t{0}), Access::read_only);
+  define(error_register, 0, to_bytes(std::uint8_t{0}), Access::read_only);
 }
 
 NodeState Node::state() const {
@@ -67,7 +77,8 @@ std::vector<Node::Write> Node::take_writes() {
 }
 
 bool Node::keeps_orders() const {
-  constexpr std::int64_t life_time_ms = 2100;  // a gateway tells of a lost node after 2000 at the latest
+  // With the program's settings a gateway reports a lost node after 2000 ms at the latest.
+  constexpr std::int64_t life_time_ms = 2100;
   const std::scoped_lock lock(mutex_);
   return state_ == NodeState::operational && (!silent_ || plat::ticks_ms() - silent_since_ms_ < life_time_ms);
 }
@@ -105,14 +116,16 @@ void Node::command(NodeCommand command) {
       boot_within(boot_time_);
       break;
     case NodeCommand::reset_communication:
-      // The application behind it goes on.
+      // Only the communication restarts, while the device itself goes on. This takes less time, here a
+      // quarter.
       boot_within(boot_time_ / 4);
       break;
   }
+  // After a command the node sends all its process data once, even if they have not changed.
   for (Channel& channel : sent_) channel.ever_sent = false;
 }
 
-Abort Node::begin(const Transfer& transfer) {
+Abort Node::begin_transfer(const Transfer& transfer) {
   {
     const std::scoped_lock lock(mutex_);
     if (!is_answering()) return Abort::timed_out;
@@ -121,6 +134,7 @@ Abort Node::begin(const Transfer& transfer) {
       if (writes_.size() == most_writes) writes_.pop_front();
       writes_.push_back({index, sub_index, written->size(), to_number<std::uint32_t>(*written)});
     }
+    // Refusals count after the write was noted, because tests also want to see what was refused.
     const auto refusal = refused_.find({index, sub_index});
     if (refusal != refused_.end() && refusal->second != Abort::none) return refusal->second;
   }
@@ -128,12 +142,13 @@ Abort Node::begin(const Transfer& transfer) {
 }
 
 Node::Reading Node::read(std::uint16_t index, std::uint8_t sub_index) {
-  if (const Abort refused = begin({index, sub_index}); refused != Abort::none) return {refused, {}};
+  if (const Abort refused = begin_transfer({index, sub_index}); refused != Abort::none) return {refused, {}};
   ReadHook hook;
   Bytes stored;
   {
     const std::scoped_lock lock(mutex_);
     const Object* const object = find_or_accept(index, sub_index);
+    // The whole object counts as missing when the node does not have its sub-index 0 either.
     if (!object) return {find(index, 0) ? Abort::no_sub_index : Abort::no_object, {}};
     if (object->access == Access::write_only) return {Abort::write_only, {}};
     hook = object->on_read;
@@ -143,7 +158,7 @@ Node::Reading Node::read(std::uint16_t index, std::uint8_t sub_index) {
 }
 
 Abort Node::write(std::uint16_t index, std::uint8_t sub_index, std::span<const std::uint8_t> value) {
-  if (const Abort refused = begin({index, sub_index, value}); refused != Abort::none) return refused;
+  if (const Abort refused = begin_transfer({index, sub_index, value}); refused != Abort::none) return refused;
   {
     const std::scoped_lock lock(mutex_);
     const Object* const object = find_or_accept(index, sub_index);
@@ -165,6 +180,8 @@ Abort Node::store(std::uint16_t index, std::uint8_t sub_index, Bytes value) {
     if (const Abort refused = hook(value); refused != Abort::none) return refused;
   }
   const std::scoped_lock lock(mutex_);
+  // Sub-index 0 of a mapping holds the number of its entries. Writing this number puts the mapping into
+  // force.
   for (const Direction direction : {Direction::received, Direction::sent}) {
     const int channel = index - static_cast<int>(direction) - to_mapping;
     if (sub_index != 0 || channel < 0 || channel >= max_process_data) continue;
@@ -176,29 +193,33 @@ Abort Node::store(std::uint16_t index, std::uint8_t sub_index, Bytes value) {
 }
 
 Abort Node::admit_set_up(std::uint16_t index, std::uint8_t sub_index, std::span<const std::uint8_t> value) {
-  constexpr std::uint8_t own_identifier = 1, own_inhibit_time = 3;
-  constexpr std::uint32_t fixed_bits = 0x3fff'ffff;
+  constexpr std::uint32_t fixed_bits = 0x3fff'ffff;  // all but the two flags
   for (const Direction direction : {Direction::received, Direction::sent}) {
+    // An index below those of this direction wraps around to a huge number, which belongs to no channel.
     const std::size_t place = index - static_cast<std::size_t>(direction);
     const bool is_mapping = place >= to_mapping;
     const std::size_t channel = is_mapping ? place - to_mapping : place;
     if (channel >= max_process_data) continue;
 
-    const std::uint32_t identifier = parameter(direction, channel, own_identifier);
-    const bool exists = identifier != 0 && (identifier & unused_flag) == 0;
+    const std::uint32_t identifier = parameter(direction, channel, message_identifier);
+    const bool is_on = identifier != 0 && (identifier & unused_flag) == 0;
     if (is_mapping) {
+      // The entries can be changed only while their number, in sub-index 0, is 0.
       const Object* const count = find(index, 0);
       const bool is_open = sub_index == 0 || !count || to_number<std::uint8_t>(count->value) == 0;
-      return exists || !is_open ? Abort::unsupported_access : Abort::none;
+      return is_on || !is_open ? Abort::unsupported_access : Abort::none;
     }
-    bool is_refused = exists && sub_index == own_inhibit_time;
-    if (sub_index == own_identifier) {
+    bool is_refused = is_on && sub_index == inhibit_time;
+    if (sub_index == message_identifier) {
       const auto wanted = to_number<std::uint32_t>(value);
-      const bool begins = !exists && (wanted & unused_flag) == 0;
+      const bool switches_on = !is_on && (wanted & unused_flag) == 0;
       const auto& channels = direction == Direction::sent ? sent_ : received_;
       is_refused =
-          (exists && ((identifier ^ wanted) & fixed_bits) != 0) ||
-          (begins && channels[channel].objects.empty()) ||
+          // The identifier stays the same while the process data are on.
+          (is_on && ((identifier ^ wanted) & fixed_bits) != 0) ||
+          // Process data without a mapping cannot be switched on.
+          (switches_on && channels[channel].objects.empty()) ||
+          // The node may insist that no master asks for its process data.
           (refuses_remote_requests_ && direction == Direction::sent && (wanted & no_remote_flag) == 0);
     }
     return is_refused ? Abort::wrong_value : Abort::none;
@@ -207,9 +228,9 @@ Abort Node::admit_set_up(std::uint16_t index, std::uint8_t sub_index, std::span<
 }
 
 std::uint32_t Node::identifier(Direction direction, int number) const {
-  constexpr std::uint32_t identifier_bits = 0x7ff;
+  constexpr std::uint32_t identifier_bits = 0x7ff;  // The bits above are flags.
   const auto parameters = static_cast<std::uint16_t>(static_cast<int>(direction) + number - 1);
-  return get<std::uint32_t>(parameters, 1) & identifier_bits;
+  return get<std::uint32_t>(parameters, message_identifier) & identifier_bits;
 }
 
 std::size_t Node::Channel::size() const {
@@ -232,7 +253,7 @@ void Node::refuse_remote_requests() {
   refuses_remote_requests_ = true;
   for (std::uint16_t channel = 0; channel < max_process_data; ++channel) {
     const auto parameters = static_cast<std::uint16_t>(static_cast<int>(Direction::sent) + channel);
-    Object* const identifier = find(parameters, 1);
+    Object* const identifier = find(parameters, message_identifier);
     if (identifier)
       identifier->value = to_bytes(to_number<std::uint32_t>(identifier->value) | no_remote_flag);
   }
@@ -248,12 +269,15 @@ void Node::receive(int number, std::span<const std::uint8_t> data) {
     Channel& receiver = received_[channel];
     const std::size_t size = receiver.size();
     const bool is_misfit = data.size() != size;
+    // Only the first misfit in a row causes an emergency.
     if (!std::exchange(receiver.had_misfit, is_misfit) && is_misfit && !ignores_wrong_lengths_) {
-      tell(data.size() < size ? message_too_short : message_too_long);
+      note_emergency(data.size() < size ? message_too_short : message_too_long);
     }
     if (data.size() < size) return;
     objects = receiver.objects;
   }
+  // The lock is no longer held, because each value may go to a hook of the device. A value that the hook
+  // refuses is dropped.
   for (const MappedObject& mapped : objects) {
     const auto value = data.first(mapped.size);
     static_cast<void>(store(mapped.index, mapped.sub_index, {value.begin(), value.end()}));
@@ -277,6 +301,7 @@ void Node::run(NodeListener& listener) {
   std::array<std::optional<ProcessData>, max_process_data> due;
   {
     const std::scoped_lock lock(mutex_);
+    // What a silent node wants to report is lost.
     emergencies.swap(emergencies_);
     if (silent_) return;
     if (state_ == NodeState::booting && has_booted()) {
@@ -295,6 +320,7 @@ void Node::run(NodeListener& listener) {
       due[i] = data;
     }
   }
+  // The lock is no longer held, because listeners ask the node for more.
   if (booted) listener.on_boot_up();
   for (const Emergency& emergency : emergencies) listener.on_emergency(emergency);
   for (std::size_t i = 0; i < due.size(); ++i) {
@@ -305,10 +331,10 @@ void Node::run(NodeListener& listener) {
 void Node::read_timing() {
   for (std::size_t i = 0; i < sent_.size(); ++i) {
     Channel& channel = sent_[i];
-    channel.event_driven =
-        in_use(Direction::sent, i) && parameter(Direction::sent, i, 2) >= first_event_driven_type;
-    channel.inhibit_time = parameter(Direction::sent, i, 3) * ticks_per_100_us;
-    channel.event_timer = parameter(Direction::sent, i, 5) * plat::ticks_per_ms;
+    channel.event_driven = in_use(Direction::sent, i) &&
+                           parameter(Direction::sent, i, transmission_type) >= first_event_driven_type;
+    channel.inhibit_time = parameter(Direction::sent, i, inhibit_time) * ticks_per_100_us;
+    channel.event_timer = parameter(Direction::sent, i, event_timer) * plat::ticks_per_ms;
   }
 }
 
@@ -321,6 +347,7 @@ bool Node::is_due(const Channel& channel, const ProcessData& data) {
 }
 
 bool Node::is_triggered(const Channel& channel, const ProcessData& data) {
+  // The objects lie one behind the other in the data. Each takes the lowest bit of `triggers`.
   auto present = data.bytes.begin();
   auto last = channel.last.bytes.begin();
   std::uint8_t triggers = channel.triggers;
@@ -402,15 +429,17 @@ void Node::define_channel(Direction direction, int number, std::uint16_t identif
   const auto mapping = static_cast<std::uint16_t>(parameters + to_mapping);
   const bool is_sent = direction == Direction::sent;
 
+  // Sub-index 0 holds the highest sub-index that the parameters have.
   define(parameters, 0, to_bytes(std::uint8_t{is_sent ? std::uint8_t{5} : std::uint8_t{2}}),
          Access::read_only);
-  define(parameters, 1, to_bytes(static_cast<std::uint32_t>(identifier + id_)));
-  define(parameters, 2, to_bytes(std::uint8_t{255}));
+  define(parameters, message_identifier, to_bytes(static_cast<std::uint32_t>(identifier + id_)));
+  define(parameters, transmission_type, to_bytes(std::uint8_t{255}));
   if (is_sent) {
-    define(parameters, 3, to_bytes(std::uint16_t{0}));
-    define(parameters, 5, to_bytes(std::uint16_t{0}));
+    define(parameters, inhibit_time, to_bytes(std::uint16_t{0}));
+    define(parameters, event_timer, to_bytes(std::uint16_t{0}));
   }
 
+  // A master can map up to 8 objects, so all 8 entries exist.
   std::uint8_t count = 0;
   for (std::uint8_t i = 1; i <= 8; ++i) define(mapping, i, to_bytes(std::uint32_t{0}));
   for (const Mapped& object : objects) {
@@ -419,21 +448,23 @@ void Node::define_channel(Direction direction, int number, std::uint16_t identif
     set(mapping, ++count, entry);
   }
   define(mapping, 0, to_bytes(count));
+  // Storing the number of entries once more puts the mapping into force.
   static_cast<void>(store(mapping, 0, to_bytes(count)));
 }
 
 void Node::raise(const Emergency& emergency) {
   const std::scoped_lock lock(mutex_);
-  tell(emergency);
+  note_emergency(emergency);
 }
 
-void Node::tell(const Emergency& emergency) {
-  objects_[{0x1001, 0}].value = to_bytes(emergency.error_register);
+void Node::note_emergency(const Emergency& emergency) {
+  objects_[{error_register, 0}].value = to_bytes(emergency.error_register);
   emergencies_.push_back(emergency);
 }
 
 Node::Object& Node::to_change(std::uint16_t index, std::uint8_t sub_index) {
   constexpr int first = static_cast<int>(Direction::sent);
+  // A change in the set-up of process data that the node sends can change when they are due.
   if (index >= first && index < first + to_mapping + max_process_data) timing_changed_ = true;
   return objects_[{index, sub_index}];
 }
@@ -481,6 +512,8 @@ Abort Node::map(Direction direction, std::size_t channel, std::size_t count) {
   std::vector<MappedObject> objects;
   std::size_t total = 0;
   for (std::size_t i = 1; i <= count; ++i) {
+    // An entry holds the object's index in 16 bits, its sub-index in 8 bits, and its size in bits in the
+    // last 8.
     const Object* const entry = find(mapping, static_cast<std::uint8_t>(i));
     if (!entry) return Abort::too_much_mapped;
     const auto packed = to_number<std::uint32_t>(entry->value);

@@ -16,12 +16,14 @@
 #include <utility>
 #include <vector>
 
-/// Simulated field devices. They follow the devices' protocols and call none of the code that talks to them.
+/// Simulated field devices. They follow the protocols of the real devices. They use none of the program's
+/// drivers and bus code, which are tested with them.
 namespace sim {
 
-/// An object's value. Numbers lie lowest byte first.
+/// The value of an object, or a message. A number in it begins with its lowest byte.
 using Bytes = std::vector<std::uint8_t>;
 
+/// Returns the bytes of a number, lowest byte first.
 template <std::integral T>
 [[nodiscard]] Bytes to_bytes(T number) {
   Bytes bytes(sizeof number);
@@ -31,9 +33,10 @@ template <std::integral T>
   }
   return bytes;
 }
+/// Returns the characters of a text, without a final 0.
 [[nodiscard]] Bytes to_bytes(std::string_view text);
 
-/// The number that begins `bytes`; bytes that are missing count as 0.
+/// Returns the number that `bytes` begin with. Bytes that are missing count as 0.
 template <std::integral T>
 [[nodiscard]] T to_number(std::span<const std::uint8_t> bytes) {
   std::uint64_t number = 0;
@@ -41,7 +44,8 @@ template <std::integral T>
   return static_cast<T>(number);
 }
 
-/// Why an object was refused, with the bus's own codes.
+/// The reason why a node refuses to read or write an object; `none` when it does not refuse. The values are
+/// the abort codes of CANopen.
 enum class Abort : std::uint32_t {
   none = 0,
   timed_out = 0x0504'0000,
@@ -57,10 +61,13 @@ enum class Abort : std::uint32_t {
   wrong_state = 0x0800'0022,
 };
 
-/// With the numbers that heartbeat and guarding messages carry.
+/// The state of a node on its network. In the states `pre_operational` and `operational` a master can read
+/// and write the node's objects. Process data go to and fro only in the state `operational`. The values are
+/// those of heartbeat and guarding messages.
 enum class NodeState : std::uint8_t { booting = 0, stopped = 4, operational = 5, pre_operational = 127 };
 
-/// Network management commands, with their numbers on the bus.
+/// The commands by which a master changes the state of its nodes (network management). The values are those
+/// on the bus.
 enum class NodeCommand : std::uint8_t {
   start = 1,
   stop = 2,
@@ -69,15 +76,19 @@ enum class NodeCommand : std::uint8_t {
   reset_communication = 130,
 };
 
+/// The message by which a node tells its master of an error. With code 0 it says that an error is over.
 struct Emergency {
   std::uint16_t code = 0;
+  /// The new value of the node's error register (object 0x1001).
   std::uint8_t error_register = 0;
+  /// Details, which each make of device defines for itself.
   std::array<std::uint8_t, 5> data{};
 
   friend bool operator==(const Emergency&, const Emergency&) = default;
 };
 
-/// One process data object: up to 8 bytes, the rest 0.
+/// The value of a process data object: up to 8 bytes that a node sends, or gets, in a single message. The
+/// bytes behind `size` are 0.
 struct ProcessData {
   std::array<std::uint8_t, 8> bytes{};
   std::size_t size = 0;
@@ -85,11 +96,14 @@ struct ProcessData {
   friend bool operator==(const ProcessData&, const ProcessData&) = default;
 };
 
-/// The messages of process data 1 to 8 where nobody has chosen others, without the node id.
+/// The identifiers of the two CAN messages that carry process data of the same number, without the node's id:
+/// what the node sends and what it receives.
 struct Identifiers {
   std::uint16_t sent = 0;
   std::uint16_t received = 0;
 };
+/// The identifiers of process data 1 to 8 in a node for which neither its make nor a master has chosen
+/// others.
 inline constexpr std::array<Identifiers, 8> usual_identifiers{{
     {0x180, 0x200},
     {0x280, 0x300},
@@ -101,25 +115,32 @@ inline constexpr std::array<Identifiers, 8> usual_identifiers{{
     {0x3c0, 0x440},
 }};
 
-/// What a node says on its own. Called by Node::run() on the thread that called it, without any lock.
+/// Receives what a node reports by itself. Node::run() calls these functions on its caller's thread, and
+/// holds no lock of the node meanwhile.
 class NodeListener {
  public:
   virtual ~NodeListener() = default;
 
+  /// The node has booted, so its master can reach it from now on.
   virtual void on_boot_up() = 0;
+  /// The node sends its process data `number`, from 1 to 8.
   virtual void on_process_data(int number, const ProcessData& data) = 0;
   virtual void on_emergency(const Emergency& emergency) = 0;
 };
 
-/// A field device: object dictionary, network state, process data and emergencies. It has neither a bus nor a
-/// thread. A transport puts it on a network: asks it for objects, hands it what arrives, and lets it live by
-/// calling run() about once a millisecond. Any thread may call.
+/// A simulated field device, with its objects, its state on the network, its process data and its
+/// emergencies. A node has neither a bus nor a thread. A transport, such as CanNodes or Gateway, puts the
+/// node on a network: the transport hands over what a master asks and sends, and calls run() about once a
+/// millisecond, so that the device works. Any thread may call.
 ///
-/// The mapping of its process data is part of the dictionary (0x1400, 0x1600, 0x1800 and 0x1A00 and up), so a
-/// master changes it as in a real device: it switches the object off, sets it up, and switches it on again.
-/// While the object is in use the node refuses another identifier, inhibit time or mapping.
+/// A master reads and writes objects by their index and sub-index. The objects from 0x1400, 0x1600, 0x1800
+/// and 0x1A00 on set up the process data: under which identifier they are sent, when, and which objects they
+/// carry. As in a real device, a master first switches process data off, then sets them up, and switches them
+/// on again. While process data are on, the node refuses another identifier, inhibit time or mapping for
+/// them.
 ///
-/// A node is made as if its power had long been on. After a reset it takes its pace's time to boot.
+/// A new node behaves as if its power had long been on, so it has booted at its first run(). After a reset it
+/// needs the time that its Pace tells.
 class Node {
  public:
   static constexpr int max_process_data = 8;  ///< numbers 1 to 8 in each direction
@@ -129,218 +150,279 @@ class Node {
   Node(const Node&) = delete;
   Node& operator=(const Node&) = delete;
 
-  // For the transport.
+  // The functions from here to run() are for the transport.
 
   [[nodiscard]] int id() const { return id_; }
   [[nodiscard]] NodeState state() const;
-  /// A silent node must be left without any answer. Its objects are refused with Abort::timed_out, as are
-  /// those of a node that boots or is stopped.
+  /// Returns true while the device is silent, as with a pulled cable. The transport must then give the master
+  /// no answer at all. A silent node refuses its objects with Abort::timed_out, and so does a node that boots
+  /// or is stopped.
   [[nodiscard]] bool is_silent() const;
+  /// Carries out a command of the master. A silent node does not hear it.
   void command(NodeCommand command);
 
+  /// What a master gets when it reads an object: the value, or the reason why the node refuses it.
   struct Reading {
     Abort abort = Abort::none;
     Bytes value;
   };
+  /// Reads or writes an object for a master, with all checks and hooks.
   [[nodiscard]] Reading read(std::uint16_t index, std::uint8_t sub_index);
   [[nodiscard]] Abort write(std::uint16_t index, std::uint8_t sub_index, std::span<const std::uint8_t> value);
 
-  /// The message on a CAN bus that carries process data number 1 to 8 at present, the node id included.
+  /// Returns the identifier, with the node's id, of the CAN message that carries process data `number` (1 to
+  /// 8) at present.
   [[nodiscard]] std::uint32_t sent_identifier(int number) const {
     return identifier(Direction::sent, number);
   }
   [[nodiscard]] std::uint32_t received_identifier(int number) const {
     return identifier(Direction::received, number);
   }
-  /// The bytes that the node has mapped into process data that it receives.
+  /// Returns how many bytes the node expects in the process data `number` that it receives.
   [[nodiscard]] std::size_t received_size(int number) const;
-  /// Process data for the node. Taken when it is operational and the object is in use. It drops a message
-  /// that is too short and takes the beginning of one that is too long, with an emergency for the first in a
-  /// row.
+  /// Hands the node process data `number` from its master. The node takes them only while it is operational
+  /// and these process data are on. It drops a message that is too short, and takes the beginning of a
+  /// message that is too long. The first wrong message in a row also causes an emergency.
   void receive(int number, std::span<const std::uint8_t> data);
-  /// The present value of one that the node sends, for a transport that was asked for it or got a sync; size
-  /// 0 when the object is not in use or the node not operational.
+  /// Returns the present value of the process data `number` that the node sends. The transport needs it when
+  /// a master asks for the data, or sends a sync message. The size is 0 when the process data are off or the
+  /// node is not operational.
   [[nodiscard]] ProcessData process_data(int number);
 
-  /// Lets the device work, then reports what it has to say: a boot-up, emergencies, and of the process data
-  /// with transmission types 254 and 255 those that changed, are sent for the first time or are due by their
-  /// event timer, each when its inhibit time is over. One thread at a time.
+  /// Lets the device work, then tells `listener` what the node has to say: that it has booted, its
+  /// emergencies, and the process data that are due. A silent node says nothing, and its emergencies are
+  /// lost. Only one thread at a time may call.
+  ///
+  /// Only process data with transmission type 254 or 255 become due here. The first run() after a command of
+  /// the master finds them due in any case. Later they are due when they have changed or their event timer
+  /// has run out, but not before their inhibit time is over.
   void run(NodeListener& listener);
 
-  // For the device's model, and for tests that play with it.
+  // The functions from here on are for the device's model, and for tests that play with it.
 
+  /// What a master may do with an object.
   enum class Access { read_write, read_only, write_only };
+  /// Sets an object's value and access. Makes the object if the node does not have it.
   void define(std::uint16_t index, std::uint8_t sub_index, Bytes value, Access access = Access::read_write);
-  /// A master may write and read any object from `first` to `last`: parameters that do nothing here. Those
-  /// not yet written read as `size` zero bytes.
+  /// Lets a master write and read any object from index `first` to `last`. These objects are parameters that
+  /// have no effect in the simulation. An object that was not yet written reads as `size` zero bytes.
   void accept_parameters(std::uint16_t first, std::uint16_t last, std::size_t size = 4);
 
-  /// Called before a master's value is stored; may change or refuse it. No lock is held.
+  /// Gets a value that a master has written, by an object transfer or in process data, before the value is
+  /// stored. The hook may change the value, or refuse it by returning a reason. The node holds no lock
+  /// meanwhile.
   using WriteHook = std::function<Abort(Bytes& value)>;
   void on_write(std::uint16_t index, std::uint8_t sub_index, WriteHook hook);
-  /// Called when a master reads the object, with the stored value; returns what it gets. No lock is held.
+  /// Gets the stored value when a master reads the object, and returns the value that the master gets.
+  /// Process data carry the stored value itself. The node holds no lock meanwhile.
   using ReadHook = std::function<Bytes(Bytes stored)>;
   void on_read(std::uint16_t index, std::uint8_t sub_index, ReadHook hook);
 
-  /// The stored value, past hooks and access rights. An object that does not exist is empty, and is made by
-  /// set().
+  /// Returns the stored value, whatever the object's access and hooks are. The value is empty when the node
+  /// does not have the object.
   [[nodiscard]] Bytes value(std::uint16_t index, std::uint8_t sub_index = 0) const;
+  /// Returns the stored value as a number, which is 0 when the node does not have the object.
   template <std::integral T>
   [[nodiscard]] T get(std::uint16_t index, std::uint8_t sub_index = 0) const {
     return static_cast<T>(get_number(index, sub_index));
   }
+  /// Stores a value, whatever the object's access and hooks are. Makes the object if the node does not have
+  /// it.
   void set(std::uint16_t index, std::uint8_t sub_index, Bytes value);
   template <std::integral T>
   void set(std::uint16_t index, std::uint8_t sub_index, T number) {
     set_number(index, sub_index, static_cast<std::uint64_t>(number), sizeof number);
   }
 
+  /// An object that process data carry.
   struct Mapped {
     std::uint16_t index = 0;
     std::uint8_t sub_index = 0;
-    std::uint8_t bits = 0;  ///< whole bytes only
+    std::uint8_t bits = 0;  ///< size of the object, in whole bytes: 8, 16 and so on
   };
-  /// Defines process data number 1 to 8 that the node sends, or takes. `identifier` is that of the message on
-  /// a CAN bus, without the node id.
+  /// Defines the process data `number` (1 to 8) that the node sends, or that it receives, and the objects
+  /// that they carry. `identifier` is that of the CAN message, without the node's id.
   void map_sent(int number, std::uint16_t identifier, std::initializer_list<Mapped> objects);
   void map_received(int number, std::uint16_t identifier, std::initializer_list<Mapped> objects);
 
-  /// It says nothing of messages that are longer or shorter than their mapping.
+  /// From now on the node raises no emergency about messages that are longer or shorter than their mapping.
   void ignore_wrong_lengths();
-  /// It sends nothing that is asked for on the bus. The identifiers of what it sends say so in bit 30, and it
-  /// refuses those that do not. At first it takes either.
+  /// Makes the node insist that no master asks for its process data on the bus. The identifiers of all
+  /// process data that it sends get bit 30, which says so, and the node refuses an identifier without this
+  /// bit. A new node takes either.
   void refuse_remote_requests();
-  /// Process data `number` is sent only for a change of those of its objects whose bit is set in `objects`
-  /// (bit 0: the first mapped). At first a change of any object sends it.
+  /// Chooses the objects whose changes make the node send process data `number`. Bit 0 of `objects` stands
+  /// for the first object that these process data carry. Until this is called, a change of any of them makes
+  /// the node send.
   void set_triggers(int number, std::uint8_t objects);
 
+  /// Notes an emergency, which the next run() reports.
   void raise(const Emergency& emergency);
+  /// Cuts the node off from its network, as by a pulled cable, or connects it again. The device itself goes
+  /// on working.
   void go_silent(bool silent);
 
-  /// The node refuses to read or write this object, as if it had none.
+  /// Makes the node refuse to read or write this object, as if the node did not have it. `refused` = false
+  /// ends that.
   void refuse(std::uint16_t index, std::uint8_t sub_index, bool refused = true);
-  /// The same for another reason; Abort::timed_out leaves the master without an answer.
+  /// Like refuse(), but with any reason. Abort::timed_out leaves the master without an answer, and
+  /// Abort::none ends the refusal.
   void refuse_with(std::uint16_t index, std::uint8_t sub_index, Abort reason);
 
+  /// One write of a master, noted for tests.
   struct Write {
     std::uint16_t index = 0;
     std::uint8_t sub_index = 0;
-    std::size_t size = 0;     ///< in bytes
-    std::uint32_t value = 0;  ///< of the first four
+    std::size_t size = 0;     ///< bytes written
+    std::uint32_t value = 0;  ///< the first four bytes as a number
 
     friend bool operator==(const Write&, const Write&) = default;
   };
-  /// The objects that a master has written since the last call, in order, those that were refused too. Only
-  /// the latest 4096 are kept.
+  /// Returns the objects that a master has written since the last call, in order, also those that the node
+  /// refused. Only the latest 4096 writes are kept. Process data don't count.
   [[nodiscard]] std::vector<Write> take_writes();
 
  protected:
-  /// The device's own work, once in every run(). No lock is held.
+  /// Does the device's own work. Each run() calls it once, without any lock.
   virtual void work() {}
-  /// After the command reset_node, and before the node boots again. No lock is held.
+  /// Lets the device's model restart. Called at the command reset_node, before the node boots again, without
+  /// any lock.
   virtual void reset() {}
-  /// True while the device keeps its master's orders: it is operational, and its cable was pulled less than
-  /// 2.1 s ago, if at all. By then the master has missed the node, so no output changes behind its back.
+  /// Returns true while the device still follows the orders that its master has sent: the node is
+  /// operational, and has been silent for less than 2.1 s, if at all. By then a gateway has reported the
+  /// silent node to the program, so no output changes before the program knows why.
   [[nodiscard]] bool keeps_orders() const;
 
+  /// An attempt of a master to read or write an object.
   struct Transfer {
     std::uint16_t index = 0;
     std::uint8_t sub_index = 0;
-    std::optional<std::span<const std::uint8_t>> written{};  ///< none: the master reads
+    std::optional<std::span<const std::uint8_t>> written{};  ///< the new value; nothing when the master reads
   };
-  /// Sees each object transfer of a master before the dictionary does, and may refuse it. No lock is held.
+  /// Returns Abort::none when the device allows this transfer, or else its reason to refuse it. Called before
+  /// the node looks for the object, without any lock.
   [[nodiscard]] virtual Abort admit(const Transfer&) { return Abort::none; }
 
  private:
   struct Object {
     Bytes value;
     Access access = Access::read_write;
-    bool any_length = false;
+    bool any_length = false;  ///< A master may write a value of another size.
     WriteHook on_write;
     ReadHook on_read;
   };
+  /// A range of indexes that accept_parameters() was called with.
   struct Accepted {
     std::uint16_t first;
     std::uint16_t last;
-    std::size_t size;
+    std::size_t size;  ///< bytes of an object that was not yet written
   };
-  enum class Direction : std::uint16_t { received = 0x1400, sent = 0x1800 };  ///< communication objects begin
+  /// The direction of process data, as the node sees it. The value is the index of the object that holds the
+  /// parameters of the first process data in this direction.
+  enum class Direction : std::uint16_t { received = 0x1400, sent = 0x1800 };
+  /// An object that process data carry, found in `objects_`.
   struct MappedObject {
     Object* object = nullptr;
     std::uint16_t index = 0;
     std::uint8_t sub_index = 0;
-    std::size_t size = 0;
+    std::size_t size = 0;  ///< bytes
   };
+  /// One process data object in one direction. Private functions take the number of a channel, which counts
+  /// from 0: channel 0 carries process data 1.
   struct Channel {
     std::vector<MappedObject> objects;
-    std::uint8_t triggers = 0xff;
-    ProcessData last;
-    bool ever_sent = false;
-    std::int64_t sent_at = 0;  ///< on plat::ticks()
-    bool had_misfit = false;   ///< the last message received had not the size of the mapping
+    std::uint8_t triggers = 0xff;  ///< as set_triggers() takes them
+    ProcessData last;              ///< what was sent last
+    bool ever_sent = false;        ///< since the last command of the master or change of the mapping
+    std::int64_t sent_at = 0;      ///< time on plat::ticks() when `last` was sent
+    bool had_misfit = false;       ///< The last message received did not have the size of the mapping.
 
+    /// Returns how many bytes the channel's objects have together.
     [[nodiscard]] std::size_t size() const;
 
-    // Copies of its parameters, which every run() needs. Times are in ticks.
-    bool event_driven = false;  ///< and in use
+    // These are copies of parameters in `objects_`, because every run() needs them. Times are in ticks.
+    bool event_driven = false;  ///< The process data are on, and the node sends them when they change.
     std::int64_t inhibit_time = 0;
     std::int64_t event_timer = 0;
   };
   using Channels = std::array<Channel, max_process_data>;
 
+  /// Returns the identifier of the message that carries process data `number`, from 1 to 8.
   [[nodiscard]] std::uint32_t identifier(Direction direction, int number) const;
 
-  // Models ask for many numbers in every pass: these two take no memory.
+  // These do the work of get() and set() for numbers of any type. Models call them again and again, so they
+  // don't copy the value into new memory.
   [[nodiscard]] std::uint64_t get_number(std::uint16_t index, std::uint8_t sub_index) const;
   void set_number(std::uint16_t index, std::uint8_t sub_index, std::uint64_t number, std::size_t size);
 
   // These want mutex_ held.
-  /// Makes an object that does not exist.
+  /// Returns the object for a change. Makes it if the node does not have it.
   [[nodiscard]] Object& to_change(std::uint16_t index, std::uint8_t sub_index);
+  /// Returns null when the node does not have the object.
   [[nodiscard]] Object* find(std::uint16_t index, std::uint8_t sub_index);
+  /// Like find(), but first makes an object that accept_parameters() allows.
   [[nodiscard]] Object* find_or_accept(std::uint16_t index, std::uint8_t sub_index);
+  /// Returns true when a master can reach the node's objects.
   [[nodiscard]] bool is_answering() const;
+  /// Returns a parameter of the channel's process data, which `sub_index` names. Returns 0 when the node does
+  /// not have it.
   [[nodiscard]] std::uint32_t parameter(Direction direction, std::size_t channel, std::uint8_t sub_index);
+  /// Returns true when the channel's process data are on and carry something.
   [[nodiscard]] bool in_use(Direction direction, std::size_t channel);
+  /// Returns the present value of the process data that the channel sends.
   [[nodiscard]] ProcessData pack(std::size_t channel) const;
+  /// Copies into each channel the parameters that say when its process data are sent.
   void read_timing();
+  /// Returns true when the channel has to send `data` now.
   [[nodiscard]] static bool is_due(const Channel& channel, const ProcessData& data);
+  /// Returns true when an object that counts has changed since the channel last sent its data.
   [[nodiscard]] static bool is_triggered(const Channel& channel, const ProcessData& data);
+  /// Puts the first `count` entries of the channel's mapping into force: they name the objects that the
+  /// process data carry. Returns a reason when the entries are not valid.
   [[nodiscard]] Abort map(Direction direction, std::size_t channel, std::size_t count);
-  /// Whether a master may write this into the set-up of process data now.
+  /// Returns a reason when a master may not write `value` into this object now, because the object sets up
+  /// process data that are on, or because the value would be no valid set-up. Any other object is allowed.
   [[nodiscard]] Abort admit_set_up(std::uint16_t index, std::uint8_t sub_index,
                                    std::span<const std::uint8_t> value);
-  void tell(const Emergency& emergency);
+  /// Notes an emergency for the next run(), and sets the error register.
+  void note_emergency(const Emergency& emergency);
+  /// Begins a boot that takes `time`.
   void boot_within(std::chrono::milliseconds time);
   [[nodiscard]] bool has_booted() const;
 
-  /// Whether the node answers, and its model admits the transfer.
-  [[nodiscard]] Abort begin(const Transfer& transfer);
-  /// Lets the object's hook look at the value, then stores it.
+  /// Notes a master's transfer. Returns a reason when the node does not answer, or when a test or the device
+  /// refuses the transfer.
+  [[nodiscard]] Abort begin_transfer(const Transfer& transfer);
+  /// Lets the object's hook look at a new value, then stores the value. The number of entries of a mapping
+  /// also puts the mapping into force. Returns a reason when the hook refuses the value or the mapping is not
+  /// valid.
   Abort store(std::uint16_t index, std::uint8_t sub_index, Bytes value);
+  /// Does the work of map_sent() and map_received().
   void define_channel(Direction direction, int number, std::uint16_t identifier,
                       std::initializer_list<Mapped> objects);
 
   const int id_;
   const std::chrono::milliseconds boot_time_;
   mutable std::mutex mutex_;
-  std::map<std::pair<std::uint16_t, std::uint8_t>, Object> objects_;  ///< grows only: mapping points into it
+  /// All objects by index and sub-index. None is ever removed, because the channels point to them.
+  std::map<std::pair<std::uint16_t, std::uint8_t>, Object> objects_;
   std::vector<Accepted> accepted_;
+  /// The objects that refuse() and refuse_with() were called for.
   std::map<std::pair<std::uint16_t, std::uint8_t>, Abort> refused_;
   std::deque<Write> writes_;
   Channels received_;
   Channels sent_;
   std::vector<Emergency> emergencies_;
   NodeState state_ = NodeState::booting;
-  /// When it has booted: on the program's clock, which a test may hold, or in real time, whatever comes
-  /// first.
+  /// When the node has booted: on the program's clock, and in real time because a test may hold the program's
+  /// clock. The earlier of the two counts.
   std::int64_t boot_ends_ = 0;
   std::chrono::steady_clock::time_point boot_ends_really_;
   bool silent_ = false;
-  std::int64_t silent_since_ms_ = 0;
+  std::int64_t silent_since_ms_ = 0;  ///< on plat::ticks_ms()
   bool ignores_wrong_lengths_ = false;
   bool refuses_remote_requests_ = false;
-  bool timing_changed_ = true;  ///< since read_timing()
+  bool timing_changed_ = true;  ///< A parameter has changed since the last read_timing().
 };
 
 }  // namespace sim

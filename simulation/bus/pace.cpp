@@ -8,12 +8,13 @@ namespace sim {
 
 namespace {
 
-[[nodiscard]] Pace first_pace() {
+[[nodiscard]] Pace pace_from_environment() {
   const char* const look = std::getenv("ELKFW_DEVICE_LOOK");
   return pace_of(look != nullptr ? std::atoi(look) : 0);
 }
 
-plat::Guarded<Pace> present{first_pace()};
+/// The pace of the devices that are made from now on.
+plat::Guarded<Pace> present{pace_from_environment()};
 
 }  // namespace
 

@@ -8,21 +8,25 @@
 
 namespace sim {
 
-/// How long the devices take for what no real one does at once, in ms. A device keeps the pace that held when
-/// it was made.
+/// Tells how long simulated devices take for what no real device does at once. All times are in milliseconds.
+/// A device keeps the pace that held when it was made.
 struct Pace {
-  int look = 0;       ///< between two looks at what the master has sent; only the last of it counts
-  int tell = 0;       ///< until the master sees a new state or position
-  int tell_mode = 0;  ///< until it sees another operating mode of a drive
-  int power = 0;      ///< from the order until the motor has power
-  int settle = 0;     ///< a motor swings for so long around its target before it rests
-  int boot = 0;       ///< from the power or a reset until the node answers
-  int scan = 0;       ///< between two answers of a PLC
-  /// For how long a positioning is under way before the drive shows that it has taken the set-point. 0 for
-  /// drives that show it before they show that they leave the last target.
+  /// The time between two looks at what the master has sent. Of several orders between two looks the device
+  /// sees only the last.
+  int look = 0;
+  int tell = 0;       ///< time from a change of state or position until the master sees it
+  int tell_mode = 0;  ///< time from a change of a drive's operating mode until the master sees it
+  int power = 0;      ///< time from the order to switch a motor on until it has power
+  int settle = 0;     ///< time that a motor swings around its target before it rests
+  int boot = 0;       ///< time from a reset until the node answers again
+  int scan = 0;       ///< time between two answers of a PLC
+  /// The time from the start of a positioning until the drive shows that it has taken the set-point. After
+  /// `look` ms it also shows that it has left the last target. So with 0 a drive shows the set-point first,
+  /// and with more than `look` it shows the set-point last.
   int take = 0;
 };
-/// Of devices that look at their words every `look` ms; 0 for those that do everything at once.
+/// Returns the pace of devices that look at their master's orders every `look` ms. With 0 the devices do
+/// everything at once.
 [[nodiscard]] constexpr Pace pace_of(int look) {
   if (look == 0) return {};
   return {.look = look,
@@ -33,14 +37,18 @@ struct Pace {
           .boot = 2000,
           .scan = 30};
 }
+/// Devices at the pace `quick` do everything at once. Devices at the pace `slow` are as slow as real ones.
 inline constexpr Pace quick = pace_of(0), slow = pace_of(4);
 
-/// The pace of the devices that are made from now on. Any thread. It begins as pace_of() the environment
-/// variable ELKFW_DEVICE_LOOK, without which devices are quick: so any test or program runs at any pace.
+/// Returns the pace of the devices that are made from now on. Any thread may call. Until set_pace() is
+/// called, the environment variable ELKFW_DEVICE_LOOK chooses the pace: it holds the milliseconds for
+/// pace_of(). Without the variable the devices are `quick`. So any test or program can run with slow devices.
 [[nodiscard]] Pace pace();
+/// Sets the pace of the devices that are made from now on. Any thread may call.
 void set_pace(const Pace& pace);
 
-/// For a test: the pace of the devices that are made while it lives.
+/// Sets the pace of the devices that a test makes while this object lives. Afterwards the former pace holds
+/// again.
 class PaceOverride {
  public:
   explicit PaceOverride(const Pace& pace) : former_(sim::pace()) { set_pace(pace); }
@@ -52,13 +60,14 @@ class PaceOverride {
   const Pace former_;
 };
 
-// For a device's model, on plat::clock. Its owner locks them.
+// The two classes below are parts of the devices' models. Their times are those of plat::clock, which tests
+// can move. They have no lock of their own, so the model must guard them.
 
-/// When it looks again at what its master has sent.
+/// Tells a device when to look again at what its master has sent.
 class Looks {
  public:
   explicit Looks(int every_ms) : every_ms_(every_ms) {}
-  /// True once for each look.
+  /// Returns true at the first call, and then once in each period of `every_ms`.
   [[nodiscard]] bool is_due();
 
  private:
@@ -66,24 +75,27 @@ class Looks {
   std::int64_t next_ms_ = 0;
 };
 
-/// A value that its master sees some time after it has changed.
+/// A value that the device's master sees only some time after it has changed.
 template <class T>
 class Late {
  public:
   explicit Late(int delay_ms) : delay_ms_(delay_ms) {}
-  /// Takes the present value, and answers the one that is shown.
+  /// Takes the value that the device has at present, and returns the value that its master sees.
   const T& show(const T& present) {
     const std::int64_t now = plat::ticks_ms();
     if (values_.empty() || values_.back().second != present) values_.emplace_back(now, present);
+    // The front value shows until the value after it is old enough.
     while (values_.size() > 1 && values_[1].first + delay_ms_ <= now) values_.pop_front();
     return values_.front().second;
   }
-  /// The next value shows at once, as after a restart.
+  /// Forgets all earlier values, so that the next value shows at once, as after a restart.
   void forget() { values_.clear(); }
 
  private:
   const int delay_ms_;
-  std::deque<std::pair<std::int64_t, T>> values_;  ///< with the time from which each holds
+  /// The value that shows, and behind it those that don't show yet. Each has the time in ms at which the
+  /// device took it.
+  std::deque<std::pair<std::int64_t, T>> values_;
 };
 
 }  // namespace sim

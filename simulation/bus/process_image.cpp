@@ -6,6 +6,7 @@ namespace sim {
 
 namespace {
 
+/// Returns a number whose lowest `bits` bits are set.
 [[nodiscard]] constexpr std::uint32_t mask_of(unsigned bits) {
   return bits >= 32 ? ~0u : (1u << bits) - 1;
 }
@@ -13,7 +14,7 @@ namespace {
 }  // namespace
 
 ImageField ImageField::from_word(std::uint32_t word) {
-  // The size has 6 bits, in which a negative number stands for a signed value.
+  // The size is a 6-bit number with a sign. A negative size stands for a signed value of so many bits.
   const unsigned size = word >> 16 & 0x3f;
   ImageField field;
   field.line = static_cast<int>(word >> 24 & 7);
@@ -21,6 +22,7 @@ ImageField ImageField::from_word(std::uint32_t word) {
   field.half = word & 0x3ff;
   field.offset = word >> 11 & 0x1f;
   field.is_signed = size >= 32;
+  // A value never reaches beyond its half.
   field.bits = std::min(field.is_signed ? 64 - size : size, 32 - field.offset);
   return field;
 }
@@ -36,6 +38,7 @@ std::size_t ProcessImage::first_half(const ImageObject& object) {
 
 bool ProcessImage::holds(const ImageObject& object) {
   const int objects = object.line == block_line ? halves_per_block / 2 : objects_per_node;
+  // The machine's program has no addresses for nodes above 63.
   return object.line >= 0 && object.line < static_cast<int>(lines) && object.node >= 1 && object.node < 64 &&
          object.number >= 1 && object.number <= objects;
 }
@@ -49,6 +52,7 @@ std::int32_t ProcessImage::read(const ImageField& field) const {
   const std::uint32_t mask = mask_of(field.bits);
   std::uint32_t value = halves_[position(field.line, field.output, field.half)] >> field.offset & mask;
   const bool negative = field.is_signed && field.bits != 0 && (value >> (field.bits - 1) & 1) != 0;
+  // The bits above the value must repeat its sign.
   if (negative) value |= ~mask;
   return static_cast<std::int32_t>(value);
 }

@@ -9,12 +9,14 @@
 
 namespace sim {
 
-/// The number at `offset` of a message, lowest byte first. Every message that is looked at has its full size.
+/// Returns the number that begins at `offset` of `message` and has its lowest byte first. The whole number
+/// must lie within the message.
 template <std::integral T>
 [[nodiscard]] T get(std::span<const std::uint8_t> message, std::size_t offset) {
   return to_number<T>(message.subspan(offset));
 }
 
+/// Writes `number` into `message` at `offset`, lowest byte first. The whole number must fit into the message.
 template <std::integral T>
 void put(std::span<std::uint8_t> message, std::size_t offset, T number) {
   auto bits = static_cast<std::uint64_t>(number);
