@@ -16,16 +16,19 @@ constexpr std::uint16_t status_word = 0x6041;
 constexpr std::uint16_t target_speed = 0x6042;
 constexpr std::uint16_t actual_speed = 0x6044;
 
-constexpr std::uint16_t wires = 0x2016;
-constexpr std::uint8_t logic_word = 0x29;  ///< the inputs and the relays
+constexpr std::uint16_t wires = 0x2016;  ///< the inputs and outputs, in these sub-indexes
+constexpr std::uint8_t logic_word = 0x29;
 constexpr std::uint8_t analog_in = 0x2b;
 constexpr std::uint8_t analog_out = 0x3e;
+// The bits of `logic_word`.
 constexpr std::uint16_t input_bits = 0x003f;
 constexpr std::uint16_t relay_bits = 0x0700;
 
+// Bits of the control word.
 constexpr int reset_bit = 7;
-constexpr int terminal_bit = 11;
+constexpr int terminal_bit = 11;  ///< the terminals command the motor, and not the master
 
+/// The objects that a dictionary may write, by the first and the last index of each range.
 constexpr std::pair<std::uint16_t, std::uint16_t> dictionary[] = {
     {0x2000, 0x2001}, {0x200e, 0x200e}, {0x2010, 0x2010}, {0x2014, 0x2014}, {0x2028, 0x2029},
     {0x2032, 0x2032}, {0x2036, 0x2037}, {0x203c, 0x203e}, {0x2042, 0x2043}, {0x2046, 0x2046},
@@ -37,13 +40,14 @@ constexpr std::pair<std::uint16_t, std::uint16_t> dictionary[] = {
 Atv312Inverter::Atv312Inverter(int id) : Inverter(id, 0x6040, 0, reset_bit) {
   set_version(0x5154);
   for (const auto& [first, last] : dictionary) accept_parameters(first, last, 2);
-  define(0x2037, 5, Bytes(2));
+  define(0x2037, 5, Bytes(2));  // the order to save the parameters
   define(status_word, 0, Bytes(2), Access::read_only);
   define(target_speed, 0, Bytes(2));
   define(actual_speed, 0, Bytes(2), Access::read_only);
   define(wires, logic_word, Bytes(2));
   define(wires, analog_in, Bytes(2), Access::read_only);
   define(wires, analog_out, Bytes(2));
+  // A master changes only the relays in this word. The inputs stay as they are.
   on_write(wires, logic_word, [this](Bytes& value) {
     relays_ = to_number<std::uint16_t>(value) & relay_bits;
     const int inputs = get<std::uint16_t>(wires, logic_word) & input_bits;
@@ -62,7 +66,8 @@ void Atv312Inverter::set_analog_input(int /*channel*/, std::int16_t value) {
 }
 
 bool Atv312Inverter::output(int channel) const {
-  return has_bit(relays_, 7 + channel);
+  constexpr int bit_before_relay_1 = 7;
+  return has_bit(relays_, bit_before_relay_1 + channel);
 }
 
 std::int16_t Atv312Inverter::analog_output() const {
@@ -86,6 +91,8 @@ void Atv312Inverter::tell(const Condition& condition, double rpm) {
   if (condition.fault) power = Power::fault;
   const auto speed = static_cast<std::int16_t>(std::lround(rpm));
 
+  // Bit 4 shows the mains, bit 9 that the master commands, bit 10 that the wanted speed is reached, and bit
+  // 15 that the motor turns in reverse.
   const auto status = static_cast<std::uint16_t>(power) | bit_if(4, !condition.supply_cut) |
                       bit_if(9, !has_bit(condition.control, terminal_bit)) |
                       bit_if(10, speed == wanted_rpm(condition)) | bit_if(15, speed < 0);

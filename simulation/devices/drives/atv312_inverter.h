@@ -7,16 +7,20 @@
 
 namespace sim {
 
-/// An ATV312 inverter; Inverter tells how to watch its motor and how it is made to fail. It has inputs 1 to
-/// 6, relays 1 to 3 as its outputs, and one analog input. Its process data 6 carry nothing until a master
-/// maps them. Any thread may call.
+/// A simulated ATV312 inverter. The base Inverter tells how its motor turns and how tests make it fail. This
+/// make has the inputs 1 to 6, the relays 1 to 3 as its outputs, and one analog input. Any thread may call.
 ///
-/// - It has the power states of CiA 402, and shows "switch on disabled" without power or mains. Enabled, it
-///   turns at 0x6042, in revolutions per minute.
-/// - With bit 11 of the control word the terminals command: it turns at 0x6042 while input 1 is on.
+/// - The inverter has the power states of CiA 402. It shows "switch on disabled" while its master wants no
+///   power, and without mains. When it is enabled, the motor turns at the speed in 0x6042, in revolutions per
+///   minute.
+/// - With bit 11 of the control word the inverter's terminals command the motor: it turns at the speed in
+///   0x6042 while input 1 is on.
+/// - Process data 6 carry nothing until a master maps objects into them.
 /// - A dictionary may write any sub-index of 0x2000-01, 0x200E, 0x2010, 0x2014, 0x2028-29, 0x2032, 0x2036-37,
-///   0x203C-3E, 0x2042-43, 0x2046, 0x204A, 0x2050-5A, 0x2262, 0x6046 and 0x6048-49; until then each reads as
-///   two zero bytes. 0x203C sub-index 2 does no harm. A save (0x2037 sub-index 5) shows in take_writes().
+///   0x203C-3E, 0x2042-43, 0x2046, 0x204A, 0x2050-5A, 0x2262, 0x6046 and 0x6048-49. Until then each reads as
+///   two zero bytes. A dictionary that is to change nothing here can write 0x203C sub-index 2.
+/// - The master has the parameters saved by writing 0x2037 sub-index 5. Nothing happens here, but
+///   take_writes() shows the order.
 class Atv312Inverter : public Inverter {
  public:
   explicit Atv312Inverter(int id);
@@ -25,14 +29,15 @@ class Atv312Inverter : public Inverter {
   [[nodiscard]] bool output(int channel) const override;
   [[nodiscard]] std::int16_t analog_output() const override;
 
-  /// 0x5154 at first, which reads as "V5.1 IE54".
+  /// Sets the version of the firmware, a digit in each 4 bits. At first it is 0x5154, which the program shows
+  /// as "V5.1 IE54".
   void set_version(std::uint16_t nibbles);
 
  private:
   [[nodiscard]] double wanted_rpm(const Condition& condition) const override;
   void tell(const Condition& condition, double rpm) override;
 
-  std::atomic<std::uint16_t> relays_ = 0;  ///< in their bits of the logic word
+  std::atomic<std::uint16_t> relays_ = 0;  ///< the relays in their bits of `logic_word`: relay 1 in bit 8
 };
 
 }  // namespace sim

@@ -6,7 +6,7 @@ namespace sim {
 
 namespace {
 
-constexpr std::size_t length = 16;
+constexpr std::size_t length = 16;  ///< the characters of all objects together
 
 }  // namespace
 
@@ -16,6 +16,7 @@ DictionaryName::DictionaryName(Node& node, std::vector<Place> places)
     node_.define(place.index, place.sub_index, Bytes(object_size()));
     node_.on_write(place.index, place.sub_index, [this, place](Bytes& value) {
       const std::scoped_lock lock(mutex_);
+      // The node stores `value` after this hook. So the old value has to take the place of the new one.
       if (drops_writes_) value = node_.value(place.index, place.sub_index);
       return Abort::none;
     });
@@ -30,6 +31,7 @@ std::string DictionaryName::text() const {
   std::string text;
   for (const auto [index, sub_index] : places_) {
     const Bytes value = node_.value(index, sub_index);
+    // The first character is in the highest byte, which is the last in the object.
     text.append(value.rbegin(), value.rend());
   }
   return text.substr(0, text.find('\0'));
@@ -59,6 +61,7 @@ void DictionaryName::save() {
 void DictionaryName::restore() {
   std::unique_lock lock(mutex_);
   const std::string saved = saved_;
+  // set() also saves the name, for which it takes the lock itself.
   lock.unlock();
   set(saved);
 }

@@ -11,30 +11,35 @@
 
 namespace sim {
 
-/// The 16 characters in which a master notes which dictionary it gave a device. They lie in several objects,
-/// the first character of each in its highest byte. Empty at first. Any thread may call.
+/// The name of the dictionary that a simulated device was given last. The master writes the name into the
+/// device, and reads it at its next start. The name has up to 16 characters, which lie in several objects of
+/// the device. The first character of each object lies in the object's highest byte. The name is empty at
+/// first. Any thread may call.
 class DictionaryName {
  public:
+  /// One of the objects that hold the name.
   struct Place {
     std::uint16_t index;
     std::uint8_t sub_index;
   };
-  /// Defines the objects in `node`, all of the same size.
+  /// Defines these objects in `node`. All get the same size.
   DictionaryName(Node& node, std::vector<Place> places);
 
   [[nodiscard]] std::string text() const;
-  /// As after a download that was saved.
+  /// Gives the device this name and saves it, as after the download of a dictionary.
   void set(std::string_view text);
-  /// The device takes what a master writes, and goes on with the name that it has.
+  /// Makes the device accept a name from its master without storing it, so that the old name stays.
   void drop_writes(bool drops);
 
-  // For the device's model.
+  // These functions are for the device's model.
 
+  /// Saves the present name, as the device does with its parameters.
   void save();
-  /// Back to what was saved last.
+  /// Brings back the name that was saved last.
   void restore();
 
  private:
+  /// Returns how many characters each object holds.
   [[nodiscard]] std::size_t object_size() const;
 
   Node& node_;

@@ -13,6 +13,7 @@ using profile::Power;
 
 namespace {
 
+/// The objects of the profile, by their indexes.
 enum ProfileObject : std::uint16_t {
   present_error = 0x603f,
   control_word = 0x6040,
@@ -31,16 +32,19 @@ enum ProfileObject : std::uint16_t {
   target_velocity = 0x60ff,
 };
 
-// In revolutions per second squared.
+// Ramps of the motor, in revolutions per second squared.
+/// The ramp of a motor whose master has set the ramp 0, with which the motor could never change its speed.
 constexpr double ramp_for_zero = 10;
+/// The ramps for all changes of speed that do not follow the master's ramps, such as a quick stop.
 constexpr Motor::Ramps steepest{.up = 1000, .down = 1000};
-
-/// By which a motor without power and brake runs out.
+/// The ramps by which a motor runs out that has neither power nor a brake.
 constexpr Motor::Ramps friction{.up = 10, .down = 10};
 
-constexpr double largest_lag = 1;  ///< revolutions
+/// The revolutions that the motor may be behind. More is a fault.
+constexpr double largest_lag = 1;
 
-/// Units beside the target while the motor settles there. It counts as there with one at most.
+/// How many units the motor is beside its target while it settles there, in this order. The target counts as
+/// reached while the motor is one unit beside it at most.
 constexpr int swings[] = {0, 3, -2, 1};
 
 [[nodiscard]] constexpr bool is_powered(Power power) {
@@ -50,6 +54,7 @@ constexpr int swings[] = {0, 3, -2, 1};
 }  // namespace
 
 Drive::Drive(int id, const Make& make) : Node(id), make_(make), power_(make.switched_off) {
+  // The device type: a servo drive with profile 402.
   define(0x1000, 0, to_bytes(std::uint32_t{0x0002'0192}), Access::read_only);
   define(present_error, 0, Bytes(2), Access::read_only);
   define(control_word, 0, Bytes(2));
@@ -60,6 +65,7 @@ Drive::Drive(int id, const Make& make) : Node(id), make_(make), power_(make.swit
   define(actual_velocity, 0, Bytes(4), Access::read_only);
   if (make.has_torque_mode) define(target_torque, 0, Bytes(2));
   define(target_position, 0, Bytes(4));
+  // The drive begins with these speeds, ramps and homing method, which a master can change.
   define(profile_velocity, 0, to_bytes(std::uint32_t{60}));
   define(acceleration, 0, to_bytes(std::uint32_t{600}));
   define(deceleration, 0, to_bytes(std::uint32_t{600}));
@@ -75,7 +81,7 @@ Drive::Drive(int id, const Make& make) : Node(id), make_(make), power_(make.swit
   on_write(wanted_mode, 0, [this](Bytes& value) { return order_mode(Mode{to_number<std::uint8_t>(value)}); });
 }
 
-// What the simulated world does to the drive, and sees of it.
+// What the plant and the tests do to the drive, and what they see of it.
 
 void Drive::set_way(const Way& way) {
   const std::scoped_lock lock(state_mutex_);
@@ -185,8 +191,9 @@ void Drive::cut_supply(bool cut) {
 
 void Drive::cut_torque(bool cut) {
   const std::scoped_lock lock(state_mutex_);
-  // The emergency is over; the fault stays until it is reset.
-  if (torque_cut_ && !cut && get<std::uint16_t>(present_error) == make_.torque_cut) raise({});
+  // The drive calls its emergency off when the torque comes back. The fault stays until it is reset.
+  const bool ends_emergency = torque_cut_ && !cut && get<std::uint16_t>(present_error) == make_.torque_cut;
+  if (ends_emergency) raise({});
   torque_cut_ = cut;
 }
 
@@ -201,9 +208,11 @@ void Drive::power_cycle() {
     referenced_ = false;
     forget();
   }
+  // This calls reset(), which takes the lock itself.
   command(NodeCommand::reset_node);
 }
 
+/// Puts the drive into the state in which it boots. Only power_cycle() also takes the reference away.
 void Drive::reset() {
   const std::scoped_lock lock(state_mutex_);
   power_ = make_.switched_off;
@@ -213,6 +222,7 @@ void Drive::reset() {
   motor_.speed = 0;
   drop_motion();
   homing_attained_ = has_stopped_itself_ = false;
+  // The master must not see the state from before the restart any more.
   report_.forget();
   shown_mode_.forget();
   set(present_error, 0, std::uint16_t{0});
@@ -221,14 +231,17 @@ void Drive::reset() {
 
 // What the master wants.
 
+/// Refuses to change the scaling, the homing method and the mode during a motion. The present mode may always
+/// be written again.
 Abort Drive::admit(const Transfer& transfer) {
   const auto& [index, sub_index, written] = transfer;
   const auto& scaling = make_.scaling;
   const bool is_scaling = index == scaling.index && sub_index >= scaling.first && sub_index <= scaling.last;
-  if (!written || (!is_scaling && index != homing_method && index != wanted_mode)) return Abort::none;
+  const bool must_wait = is_scaling || index == homing_method || index == wanted_mode;
+  if (!written || !must_wait) return Abort::none;
   const std::scoped_lock lock(state_mutex_);
-  const bool is_same = index == wanted_mode && Mode{to_number<std::uint8_t>(*written)} == mode_;
-  return is_in_motion() && !is_same ? Abort::wrong_state : Abort::none;
+  const bool is_present_mode = index == wanted_mode && Mode{to_number<std::uint8_t>(*written)} == mode_;
+  return is_in_motion() && !is_present_mode ? Abort::wrong_state : Abort::none;
 }
 
 void Drive::order_control(std::uint16_t control) {
@@ -254,6 +267,7 @@ void Drive::look_at_once() {
 }
 
 void Drive::look() {
+  // A new mode waits until the motion is over.
   if (ordered_.mode != mode_ && !is_in_motion() && !ignores(Demand::mode)) {
     mode_ = ordered_.mode;
     drop_motion();
@@ -262,6 +276,7 @@ void Drive::look() {
 }
 
 void Drive::take_control_word(std::uint16_t control) {
+  // An error is reset, and a motion begun, by a bit that was off at the last look.
   const int rising = control & ~std::exchange(control_, control);
   const bool has_error = power_ == Power::fault || has_stopped_itself_;
   const bool resets = (rising & profile::reset_fault) != 0 && !torque_cut_ && !ignores(Demand::fault_reset);
@@ -269,9 +284,10 @@ void Drive::take_control_word(std::uint16_t control) {
     if (power_ == Power::fault) power_ = make_.switched_off;
     has_stopped_itself_ = false;
     set(present_error, 0, std::uint16_t{0});
-    raise({});
+    raise({});  // an empty emergency tells that the error is over
   }
   follow_control_word();
+  // The master takes the start bit back when it has seen that the drive has taken the set-point.
   if ((control & profile::start) == 0) acknowledged_ = false;
   if (power_ == Power::enabled && (rising & profile::start) != 0 && !ignores(Demand::start)) {
     if (mode_ == Mode::position) start_positioning();
@@ -288,9 +304,10 @@ bool Drive::is_halted() const {
 }
 
 bool Drive::is_in_motion() const {
-  // Under torque it is the load that turns the motor, and a load that stands may still be pulled.
+  // In torque mode the load decides how the motor turns. So the motor can stand and still pull.
   const bool pulls =
       mode_ == Mode::torque && power_ == Power::enabled && get<std::int16_t>(target_torque) != 0;
+  // A halted motion goes on after the halt. But once the motor stands, the drive counts as being at rest.
   const bool is_under_way = homing_ != Homing::idle || (target_ && !motor_.stands_at(*target_));
   return pulls || motor_.speed != 0 || (is_under_way && !is_halted());
 }
@@ -298,13 +315,16 @@ bool Drive::is_in_motion() const {
 Power Drive::allowed_power() const {
   if (supply_cut_ || torque_cut_ || ignores(Demand::ready)) return Power::disabled;
   if (is_powered(power_)) {
+    // A quick stop is asked for by taking back the bit `no_quick_stop`, while the voltage stays on.
     const bool quick_stop =
         (control_ & (profile::enable_voltage | profile::no_quick_stop)) == profile::enable_voltage;
     if (ignores(quick_stop ? Demand::quick_stop : Demand::disable)) return Power::enabled;
+    // The motor needs its power until it stands. Some makes also keep the power after that.
     if (quick_stop && (make_.holds_quick_stop || motor_.speed != 0)) return Power::quick_stop;
   }
   const Power allowed = profile::allowed_by(control_);
   if (allowed == Power::disabled) return make_.switched_off;
+  // After an error that is no fault the drive can only be enabled again once it was reset.
   if (has_stopped_itself_) return is_powered(power_) ? Power::quick_stop : Power::ready;
   return ignores(Demand::enable) ? Power::ready : allowed;
 }
@@ -312,17 +332,22 @@ Power Drive::allowed_power() const {
 void Drive::follow_control_word() {
   if (power_ == Power::fault) return;
   const bool has_power = is_powered(power_);
+  // Without torque, a drive fails when its motor has power. Some makes also fail when the master asks for
+  // power.
   if (torque_cut_ && (has_power || (control_ & make_.torque_cut_fails_on) != 0))
     return stop_with(make_.torque_cut);
   if (supply_cut_ && has_power) return stop_with(make_.supply_cut);
 
   const Power allowed = allowed_power();
+  // Each power-up takes its full time, so a time that was begun before does not count.
   if (allowed != Power::enabled || has_power) powered_at_ms_.reset();
-  power_ = allowed == Power::enabled && !has_power && !has_powered_up() ? power_on_the_way() : allowed;
+  const bool is_powering_up = allowed == Power::enabled && !has_power && !has_powered_up();
+  power_ = is_powering_up ? power_on_the_way() : allowed;
   if (power_ == Power::enabled) return;
   drop_motion();
+  // During a quick stop the motor still has power, and brakes.
   if (power_ == Power::quick_stop) return;
-  constexpr double creeping = 0.2;
+  constexpr double creeping = 0.2;  // revolutions per second; a slower motor counts as standing
   if (has_power && std::abs(motor_.speed) > creeping) ++times_let_go_;
   let_go();
 }
@@ -332,9 +357,11 @@ bool Drive::has_powered_up() {
   return plat::ticks_ms() >= *powered_at_ms_;
 }
 
-/// It shows each state that it passes, and a master may take that for the answer to a later order.
+/// The drive shows each state that it passes. A master must not take such a state for the answer to an order
+/// that it gives later.
 Power Drive::power_on_the_way() const {
   const std::int64_t begun_ms = *powered_at_ms_ - pace_.power;
+  // For the time of one look the drive is ready. Then it is switched on, until the motor has power.
   return plat::ticks_ms() < begun_ms + pace_.look ? Power::ready : Power::switched_on;
 }
 
@@ -355,7 +382,7 @@ Emergency Drive::emergency_of(std::uint16_t error_code) const {
 
 void Drive::stop_with(std::uint16_t error_code) {
   power_ = Power::fault;
-  // Of any other fault the drive still stops the motor.
+  // Without supply or torque the drive cannot stop the motor. After any other fault it can.
   if (supply_cut_ || torque_cut_) {
     let_go();
   } else {
@@ -367,6 +394,7 @@ void Drive::stop_with(std::uint16_t error_code) {
 
 void Drive::stop_at_limit(std::uint16_t error_code) {
   if (!make_.keeps_power_at_limit) return stop_with(error_code);
+  // The drive reports the error only once, although the motor may stay at the switch.
   if (std::exchange(has_stopped_itself_, true)) return;
   report(error_code);
   follow_control_word();
@@ -379,12 +407,16 @@ void Drive::report(std::uint16_t error_code) {
 }
 
 void Drive::start_positioning() {
+  // A set-point already waits for the end of the present positioning, and no second one can wait.
   if (next_target_) return;
-  // The position counter runs over; the way does not.
+  // The position counter can run over, but the way goes on. So an absolute target counts from the nearest
+  // place where the counter reads 0.
   const std::int64_t now = units();
-  const std::int64_t origin = (control_ & profile::relative) != 0 ? now : now - counted(now);
+  const bool is_relative = (control_ & profile::relative) != 0;
+  const std::int64_t origin = is_relative ? now : now - counted(now);
   const auto wanted = static_cast<double>(origin + get<std::int32_t>(target_position) + miss_);
   const bool waits = (control_ & profile::immediately) == 0 && target_ && !motor_.stands_at(*target_);
+  // For the time of one look the status still shows "target reached" for the motion before.
   if (has_reached_target()) leaves_target_at_ms_ = plat::ticks_ms() + pace_.look;
   (waits ? next_target_ : target_) = zero_ + wanted / scale().units_per_revolution;
   acknowledged_ = just_started_ = true;
@@ -395,7 +427,8 @@ void Drive::start_positioning() {
 
 void Drive::start_homing() {
   const int method = get<std::int8_t>(homing_method);
-  const int kind = method > 16 && method <= 30 ? method - 16 : method;  // without the index pulse
+  // The methods 17 to 30 are 1 to 14 without a search for the motor's index pulse, which is not simulated.
+  const int kind = method > 16 && method <= 30 ? method - 16 : method;
   const bool on_the_spot = method == 35 || method == 37;
   homing_attained_ = false;
   homing_refused_ = !on_the_spot && (kind < 1 || kind > 14);
@@ -410,10 +443,13 @@ void Drive::start_homing() {
 // The motor.
 
 void Drive::mind_master() {
+  // This control word asks for a quick stop: the voltage is on, and the bit `no_quick_stop` is off.
   constexpr std::uint16_t quick_stop = profile::enable_voltage;
-  const bool keeps = keeps_orders();
-  if (std::exchange(kept_orders_, keeps) && !keeps) ordered_.control = control_ = quick_stop;
-  const bool has_stopped = !keeps && control_ == quick_stop && motor_.speed == 0;
+  const bool has_master = keeps_orders();
+  const bool has_lost_master = std::exchange(had_master_, has_master) && !has_master;
+  if (has_lost_master) ordered_.control = control_ = quick_stop;
+  // Once the motor stands, the drive takes its power away.
+  const bool has_stopped = !has_master && control_ == quick_stop && motor_.speed == 0;
   if (has_stopped) ordered_.control = control_ = 0;
 }
 
@@ -423,20 +459,22 @@ void Drive::work() {
   if (looks_.is_due()) look();
   follow_control_word();
 
-  // The time before a command is no part of its motion.
+  // When a motion has just begun, the time before its command is no part of it. But a motor that was already
+  // turning has gone on turning in that time.
   const int passed = steps_.take();
   const int steps = std::exchange(just_started_, false) && motor_.speed == 0 ? 0 : passed;
   if (steps > 0 && is_powered(power_)) {
     const Settings given = settings();
     for (int i = 0; i < steps && power_ != Power::fault; ++i) step(given);
   } else {
+    // Without power the motor runs out.
     for (int i = 0; i < steps && motor_.speed != 0; ++i) motor_.run_at(0, friction);
   }
   tell();
 }
 
 Drive::Settings Drive::settings() const {
-  const double unit = scale().rpm_per_speed_unit / 60;
+  const double unit = scale().rpm_per_speed_unit / 60;  // one unit of speed in revolutions per second
   const auto ramp = [&](std::uint16_t index) {
     const auto given = get<std::uint32_t>(index);
     return given == 0 ? ramp_for_zero : given * unit;
@@ -450,6 +488,7 @@ Drive::Settings Drive::settings() const {
 
 void Drive::step(const Settings& settings) {
   steps_to_show_ = std::max(steps_to_show_ - 1, 0);
+  // The motor follows the first of these rules that applies.
   if (ignores(Demand::slow_down) && motor_.speed != 0) {
     motor_.run_at(motor_.speed, steepest);
   } else if (power_ == Power::quick_stop) {
@@ -465,8 +504,10 @@ void Drive::step(const Settings& settings) {
   } else {
     motor_.run_at(mode_ == Mode::velocity ? settings.target_speed : 0, settings.ramps);
   }
+  // In torque mode the motor has no course that it could be behind.
   const bool minds_lag = mode_ != Mode::torque && !tolerates_lag_;
   if (minds_lag && motor_.lag > largest_lag) stop_with(make_.following_error);
+  // In homing mode the motor may reach the limit switches, because some methods look for them.
   if (mode_ == Mode::homing) return;
   if (motor_.speed > 0 && is_on(Switch::positive_limit)) stop_at_limit(make_.positive_limit);
   if (motor_.speed < 0 && is_on(Switch::negative_limit)) stop_at_limit(make_.negative_limit);
@@ -476,12 +517,13 @@ void Drive::step_positioning(const Settings& settings) {
   const bool stood = motor_.stands_at(*target_);
   motor_.run_to(*target_, settings.profile_speed, settings.ramps);
   steps_to_settle_ = std::max(steps_to_settle_ - 1, 0);
+  // The motor has just arrived. It settles there, and a set-point that has waited gets its turn.
   if (stood || !motor_.stands_at(*target_)) return;
   steps_to_settle_ = pace_.settle;
   if (next_target_) target_ = std::exchange(next_target_, std::nullopt);
 }
 
-/// Towards the switch fast, and slowly off it again: its edge is the reference.
+/// Goes to the switch fast, and then slowly off the switch again, because the switch's edge is the reference.
 void Drive::step_homing(const Settings& settings) {
   const double towards = homing_switch_ == Switch::positive_limit ? 1 : -1;
   const bool on = is_on(homing_switch_);
@@ -490,13 +532,18 @@ void Drive::step_homing(const Settings& settings) {
 
   if (homing_ == Homing::searching) {
     motor_.run_at(towards * settings.search_speed, settings.ramps);
-    if (homing_switch_ == Switch::home && is_on(Switch::negative_limit) && !is_on(Switch::home))
-      stop_with(make_.homing_failed);
+    // The motor goes down, and the home switch is on everywhere below `home`. So a motor that reaches the
+    // lower end without the switch finds none.
+    const bool has_missed_home =
+        homing_switch_ == Switch::home && is_on(Switch::negative_limit) && !is_on(Switch::home);
+    if (has_missed_home) stop_with(make_.homing_failed);
   } else if (homing_ == Homing::leaving) {
     motor_.run_at(-towards * settings.leave_speed, settings.ramps);
   } else {
     motor_.speed = 0;
+    // Every homing shows as running for a while, also when the motor has nowhere to go.
     if (steps_to_show_ > 0) return;
+    // From now on the motor's place reads as the home position.
     zero_ = motor_.position - home_position() / scale().units_per_revolution;
     homing_ = Homing::idle;
     homing_attained_ = referenced_ = true;
@@ -513,10 +560,11 @@ std::int64_t Drive::units() const {
 }
 
 std::int32_t Drive::counted(std::int64_t units) const {
-  constexpr double of_32_bits = 4'294'967'296;
-  const double own = make_.counted_turns * scale().units_per_revolution;
-  const double range = own != 0 ? own : of_32_bits;
+  constexpr double range_of_32_bits = 4'294'967'296;
+  const double own_range = make_.counted_turns * scale().units_per_revolution;
+  const double range = own_range != 0 ? own_range : range_of_32_bits;
   const auto position = static_cast<double>(units);
+  // Half of the range lies below 0. This takes away as many whole ranges as the counter has run over.
   return static_cast<std::int32_t>(std::llround(position - range * std::floor(position / range + 0.5)));
 }
 
@@ -525,6 +573,7 @@ std::int32_t Drive::counted(std::int64_t units) const {
 int Drive::swing() const {
   if (steps_to_settle_ == 0) return 0;
   constexpr int count = std::size(swings);
+  // The time to settle is divided evenly among the values of `swings`, in their order.
   return swings[count - 1 - (steps_to_settle_ - 1) * count / pace_.settle];
 }
 
@@ -549,6 +598,8 @@ void Drive::tell() {
   const bool stands = motor_.speed == 0;
   const bool reached = has_reached_target();
   const bool error = power_ == Power::fault || homing_refused_ || shows_error_ || has_stopped_itself_;
+  // Bit 4 shows the supply, bit 9 that the master controls the drive, bit 10 "target reached", bit 13 an
+  // error.
   const auto status = static_cast<std::uint16_t>(
       static_cast<std::uint16_t>(power_) | bit_if(4, !supply_cut_) | bit_if(9, true) | bit_if(10, reached) |
       bit_if(12, bit_12()) | bit_if(13, error));
@@ -561,6 +612,7 @@ void Drive::tell() {
        .positive_limit = is_on(Switch::positive_limit),
        .negative_limit = is_on(Switch::negative_limit),
        .halted = is_halted(),
+       // A halt that is ordered but ignored (Demand::halt) ends no motion.
        .motion_ended = stands && reached && (is_halted() || (control_ & profile::halt) == 0),
        .referenced = referenced_,
        .supply_cut = supply_cut_,

@@ -2,39 +2,44 @@
 
 #include <cstdint>
 
-/// The power states and the control word of CiA 402, which servo drives and some inverters follow.
+/// The words of the CiA 402 profile, the standard by which a master controls servo drives and some inverters
+/// over CANopen.
 namespace sim::profile {
 
+/// Bits of the control word, in which the master gives its orders.
 enum Control : std::uint16_t {
   switch_on = 0x01,
   enable_voltage = 0x02,
   no_quick_stop = 0x04,
   enable_operation = 0x08,
-  start = 0x10,  ///< a new set-point, or a homing
-  immediately = 0x20,
-  relative = 0x40,
+  start = 0x10,        ///< gives the drive a set-point in position mode, and begins the homing in homing mode
+  immediately = 0x20,  ///< the set-point holds at once, and not only when the one before is reached
+  relative = 0x40,     ///< the set-point is a distance, and not a position
   reset_fault = 0x80,
   halt = 0x100,
 };
 
-/// With the bits by which the status word shows them.
+/// The power states of a device. The number of each state is made of the bits by which the status word shows
+/// it.
 enum class Power : std::uint16_t {
-  disabled = 0x40,
-  ready = 0x21,
-  switched_on = 0x23,
-  enabled = 0x27,
-  quick_stop = 0x07,
+  disabled = 0x40,     ///< the device cannot be switched on
+  ready = 0x21,        ///< the device can be switched on
+  switched_on = 0x23,  ///< the device is switched on, but the motor has no power yet
+  enabled = 0x27,      ///< the motor has power and may turn
+  quick_stop = 0x07,   ///< the motor has power, but only to stop quickly and to stand
   fault = 0x08,
 };
 
-/// These devices pass through all the states up to the one that the control word allows.
+/// Returns the highest power state that this control word allows. The simulated devices go there by
+/// themselves, without an order for each state on the way.
 [[nodiscard]] constexpr Power allowed_by(std::uint16_t control) {
   if ((control & enable_voltage) == 0 || (control & no_quick_stop) == 0) return Power::disabled;
   if ((control & switch_on) == 0) return Power::ready;
   return (control & enable_operation) != 0 ? Power::enabled : Power::switched_on;
 }
 
-/// What a master writes to 0x1010 sub-index 1 to have the parameters kept: "save".
+/// A device saves its parameters when a master writes this number into 0x1010 sub-index 1. Its bytes spell
+/// "save".
 inline constexpr std::uint32_t save_signature = 0x6576'6173;
 
 }  // namespace sim::profile

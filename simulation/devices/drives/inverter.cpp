@@ -8,6 +8,7 @@ namespace sim {
 
 namespace {
 
+/// The ramps of the inverter's motor, in revolutions per second squared.
 constexpr Motor::Ramps ramps{.up = 100, .down = 500};
 
 }  // namespace
@@ -18,6 +19,7 @@ Inverter::Inverter(int id, std::uint16_t control_index, std::uint8_t control_sub
   on_write(control_index, control_sub_index, [this](Bytes& value) {
     const std::scoped_lock lock(state_mutex_);
     last_order_ = to_number<std::uint16_t>(value);
+    // A slow inverter takes the control word later, in work().
     if (!is_slow_) take_control_word();
     return Abort::none;
   });
@@ -76,10 +78,12 @@ void Inverter::take_control_word() {
 
 void Inverter::work() {
   const std::scoped_lock lock(state_mutex_);
-  const bool keeps = keeps_orders();
-  if (std::exchange(kept_orders_, keeps) && !keeps) condition_.control = last_order_ = 0;
+  const bool has_master = keeps_orders();
+  const bool has_lost_master = std::exchange(had_master_, has_master) && !has_master;
+  if (has_lost_master) condition_.control = last_order_ = 0;
   if (is_slow_ && looks_.is_due()) take_control_word();
 
+  // From here on speeds are in revolutions per second.
   double wanted = condition_.fault || condition_.supply_cut ? 0 : wanted_rpm(condition_) / 60;
   if (has_bit(ignored_, static_cast<int>(Demand::slow_down)) && motor_.speed != 0) wanted = motor_.speed;
   for (int steps = steps_.take(); steps > 0; --steps) motor_.run_at(wanted, ramps);

@@ -9,71 +9,83 @@
 
 namespace sim {
 
-/// A frequency inverter and its motor: what Atv312Inverter and M200Inverter have in common. The motor follows
-/// plat::clock gaining 6000 revolutions per minute in a second and braking five times as hard. An inverter
-/// that is not operational, or has been silent for 2.1 s, lets it run down. It looks at its control word at
-/// its pace. Any thread may call.
+/// The base of the simulated frequency inverters Atv312Inverter and M200Inverter. It plays the inverter and
+/// its motor, which turns as time passes on plat::clock. In a second the motor gains 6000 revolutions per
+/// minute, and it brakes five times as hard. The Pace says how often the inverter looks at its control word.
+/// When the inverter is no longer operational, or its cable has been pulled for 2.1 s, it stops the motor.
+/// Any thread may call.
 ///
-/// From Node come go_silent() for a pulled cable, get() and set() for an object, refuse() to make one fail,
-/// and take_writes() for what the master wrote.
+/// Tests also use functions of the base Node: go_silent() pulls the inverter's cable, get() and set() reach
+/// an object, refuse() makes the transfers of an object fail, and take_writes() returns what the master has
+/// written.
 class Inverter : public Node {
  public:
   [[nodiscard]] double rpm() const;
-  /// Since it was made; backwards counts down.
+  /// Returns how far the motor has turned since the inverter was made. Turns in reverse count down.
   [[nodiscard]] double revolutions() const;
   [[nodiscard]] bool has_fault() const;
 
-  // The wires; channels count from 1, inputs rest at 0.
+  // The wires. The channels count from 1, and all inputs are off at first.
   void set_input(int channel, bool on);
   virtual void set_analog_input(int channel, std::int16_t value) = 0;
   [[nodiscard]] virtual bool output(int channel) const = 0;
-  /// There is only one.
+  /// Returns the value of the only analog output.
   [[nodiscard]] virtual std::int16_t analog_output() const = 0;
 
-  // What goes wrong.
+  // These functions make the inverter fail, or behave in other ways that a master has to cope with.
 
-  /// The motor stops until the fault is reset. A code other than 0 goes out as an emergency message.
+  /// Stops the motor with a fault, which stays until the master resets it. The inverter also sends an
+  /// emergency message, unless the code is 0.
   void fail(std::uint16_t error_code, std::uint8_t error_register = 1);
-  /// The motor cannot turn, and its speed reads 0.
+  /// Blocks the motor, whose speed then reads 0, or frees it again.
   void jam(bool jammed);
-  /// Without mains the inverter is not ready and the motor runs down. It stays on the bus.
+  /// Cuts the mains or gives them back. Without mains the inverter is not ready and the motor stops. The
+  /// inverter stays on the bus.
   void cut_supply(bool cut);
 
+  /// What a master can demand of the inverter. Each comment says what happens when the inverter ignores the
+  /// demand.
   enum class Demand {
     slow_down,    ///< the motor keeps its speed
     fault_reset,  ///< the fault stays
   };
-  /// The inverter does not answer this demand of its master.
+  /// Makes the inverter ignore this demand of its master, or obey it again.
   void ignore(Demand demand, bool ignored = true);
 
  protected:
-  /// Defines the control word, in which the rise of `reset_bit` resets a fault.
+  /// Defines the object of the control word. The master resets a fault by switching the bit `reset_bit` on.
   Inverter(int id, std::uint16_t control_index, std::uint8_t control_sub_index, int reset_bit);
 
+  /// The state of the inverter, which decides how the motor turns.
   struct Condition {
     std::uint16_t control = 0;
     std::uint16_t inputs = 0;  ///< channel 1 in bit 0
     bool fault = false;
     bool supply_cut = false;
   };
-  // These are called with the inverter locked: they may use the node's objects, and nothing of the above.
+  // The inverter calls these functions while it is locked. So they may use the objects of Node, but no public
+  // function of Inverter: that would wait for the same lock.
+  /// Returns the speed, in revolutions per minute, that the motor is to have if there is neither a fault nor
+  /// a lack of mains.
   [[nodiscard]] virtual double wanted_rpm(const Condition& condition) const = 0;
+  /// Puts the state of the inverter into the objects of this make.
   virtual void tell(const Condition& condition, double rpm) = 0;
 
  private:
   void work() override;
+  /// Obeys the last control word, which may reset a fault. To be called with state_mutex_ held.
   void take_control_word();
 
   const int reset_bit_;
   mutable std::mutex state_mutex_;  ///< taken before the node's own lock, never after it
   Looks looks_;
-  const bool is_slow_;
-  std::uint16_t last_order_ = 0;  ///< the control word as the master has sent it last
+  const bool is_slow_;            ///< the inverter only looks at its control word from time to time
+  std::uint16_t last_order_ = 0;  ///< the control word that the master has sent last
   Steps steps_;
   Motor motor_;  ///< in revolutions
   Condition condition_;
   std::uint8_t ignored_ = 0;  ///< a bit for each Demand
-  bool kept_orders_ = false;  ///< in the last pass
+  bool had_master_ = false;   ///< the inverter had its master in the last work()
 };
 
 }  // namespace sim

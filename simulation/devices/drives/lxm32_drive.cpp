@@ -7,41 +7,53 @@ namespace sim {
 
 namespace {
 
+/// The objects that only this make has, by their indexes.
 enum OwnObject : std::uint16_t {
-  identity = 0x3001,
+  identity = 0x3001,  ///< the versions, the access code, the warm start and the name of the dictionary
   orders = 0x3004,
   scaling = 0x3006,
   input_functions = 0x3007,
-  wires = 0x3008,
+  wires = 0x3008,  ///< the drive's own digital inputs and outputs
   position_registers = 0x300b,
   motor_data = 0x300d,
   diagnosis = 0x301c,
   io_module = 0x304f,
 };
 
-// What a digital input is wired to.
+// Sub-indexes of these objects. `value_1` and `value_2` hold the values of the position registers 1 and 2.
+constexpr std::uint8_t access_code = 11, warm_start = 29;               // of `identity`
+constexpr std::uint8_t own_inputs = 15, own_outputs = 17;               // of `wires`
+constexpr std::uint8_t register_status = 1, value_1 = 8, value_2 = 10;  // of `position_registers`
+constexpr std::uint8_t last_warning = 9, present_warnings = 12;         // of `diagnosis`
+constexpr std::uint8_t module_inputs = 53, module_outputs = 55;         // of `io_module`
+
+// The functions of a digital input, which say what is wired to it.
 constexpr std::uint16_t free_input = 1;
 constexpr std::uint16_t home_switch = 21;
 constexpr std::uint16_t positive_limit = 22;
 constexpr std::uint16_t negative_limit = 23;
 
-constexpr int first_module_channel = 10;
+constexpr int first_module_channel = 10;  ///< the channels below this one are the drive's own
 constexpr std::uint8_t save_order = 1;
-constexpr std::int64_t order_ms = 150;
-constexpr std::int32_t usual_units = 131072;
+constexpr std::int64_t order_ms = 150;        ///< an order takes so long
+constexpr std::int32_t usual_units = 131072;  ///< units in a revolution until a master changes the scaling
 
+/// A range of objects, by their indexes.
 struct Range {
   std::uint16_t first;
   std::uint16_t last;
 };
+/// The objects that a dictionary may write.
 constexpr Range dictionary[] = {
     {0x3005, 0x3008}, {0x300b, 0x300b}, {0x3011, 0x3013}, {0x301b, 0x301b}, {0x301e, 0x301e},
     {0x3022, 0x3023}, {0x3028, 0x3028}, {0x302e, 0x302e}, {0x303b, 0x303b}, {0x605d, 0x605d},
     {0x6065, 0x6065}, {0x6067, 0x6068}, {0x606d, 0x606e}, {0x607d, 0x607d}, {0x607f, 0x607f},
 };
+/// The objects that a dictionary may write in the model M only.
 constexpr Range module_dictionary[] = {{0x304f, 0x3050}, {0x305b, 0x3060}};
 
-/// Parameters with a fixed length that begin as 0.
+/// Parameters that begin as 0 and have a fixed length: some sub-indexes of one object, each with `size`
+/// bytes.
 struct Parameters {
   std::uint16_t index;
   std::uint8_t first;
@@ -53,10 +65,10 @@ constexpr Parameters parameters[] = {
     {scaling, 6, 6, 2},
     {scaling, 13, 13, 2},  // jerk
     {scaling, 61, 61, 2},
-    {wires, 17, 17, 2},  // digital outputs
+    {wires, own_outputs, own_outputs, 2},
     {position_registers, 2, 5, 2},
-    {position_registers, 8, 8, 4},    // the value of register 1
-    {position_registers, 10, 10, 4},  // and of 2
+    {position_registers, value_1, value_1, 4},
+    {position_registers, value_2, value_2, 4},
     {position_registers, 12, 15, 2},
     {position_registers, 18, 21, 4},
     {0x3011, 12, 12, 2},  // current limit
@@ -105,51 +117,57 @@ void Lxm32Drive::define_parameters() {
   define(input_functions, 2, to_bytes(positive_limit));
   define(input_functions, 3, to_bytes(home_switch));
   define(input_functions, 4, to_bytes(free_input));
-  define(wires, 15, Bytes(2), Access::read_only);                           // digital inputs
-  define(position_registers, 1, Bytes(2), Access::read_only);               // which are passed
+  define(wires, own_inputs, Bytes(2), Access::read_only);
+  define(position_registers, register_status, Bytes(2), Access::read_only);
   define(motor_data, 6, to_bytes(std::uint16_t{1000}), Access::read_only);  // highest current
   define(diagnosis, 8, Bytes(4), Access::read_only);                        // latched signals
-  define(diagnosis, 9, Bytes(2), Access::read_only);                        // last warning
-  define(diagnosis, 12, Bytes(4), Access::read_only);                       // warnings
+  define(diagnosis, last_warning, Bytes(2), Access::read_only);
+  define(diagnosis, present_warnings, Bytes(4), Access::read_only);
   if (!has_module_) return;
 
   for (const auto [first, last] : module_dictionary) accept_parameters(first, last);
-  for (const std::uint8_t input : Bytes{1, 5, 53}) define(io_module, input, Bytes(2), Access::read_only);
-  for (const std::uint8_t output : Bytes{36, 46, 55}) define(io_module, output, Bytes(2));
+  // The module's analog inputs and outputs come first, and then the word of all digital ones.
+  for (const std::uint8_t input : Bytes{1, 5, module_inputs})
+    define(io_module, input, Bytes(2), Access::read_only);
+  for (const std::uint8_t output : Bytes{36, 46, module_outputs}) define(io_module, output, Bytes(2));
 }
 
 void Lxm32Drive::define_process_data() {
-  map_sent(1, 0x180, {{0x6041, 0, 16}, {position_registers, 1, 16}, {0x6064, 0, 32}});
+  map_sent(1, 0x180, {{0x6041, 0, 16}, {position_registers, register_status, 16}, {0x6064, 0, 32}});
   map_sent(2, 0x280, {{0x6061, 0, 8}});
   map_sent(3, 0x380, {{0x6064, 0, 32}, {0x606c, 0, 32}});
-  map_sent(4, 0x480, {{wires, 15, 16}});
-  map_received(1, 0x200, {{position_registers, 12, 16}, {position_registers, 13, 16}, {wires, 17, 16}});
+  map_sent(4, 0x480, {{wires, own_inputs, 16}});
+  map_received(1, 0x200,
+               {{position_registers, 12, 16}, {position_registers, 13, 16}, {wires, own_outputs, 16}});
   map_received(2, 0x300, {{0x607a, 0, 32}, {0x6081, 0, 32}});
   map_received(3, 0x400, {{0x6083, 0, 32}, {0x6084, 0, 32}});
   map_received(4, 0x500, {{0x6040, 0, 16}, {0x6071, 0, 16}, {0x60ff, 0, 32}});
-  set_triggers(1, 0b011);  // the position only rides along with the status
+  // The first message carries the status, the passed registers and the position. A change of the position
+  // alone does not send this message.
+  set_triggers(1, 0b011);
 }
 
 void Lxm32Drive::define_orders() {
   for (const std::uint8_t order : Bytes{save_order, 15, 16}) {
     define(orders, order, Bytes(order == save_order ? 2 : 4));
     on_write(orders, order, [this, order](Bytes&) { return take_order(order); });
+    // An order reads as it was written until it has been carried out, and then as 0.
     on_read(orders, order, [this, order](Bytes given) {
       const bool is_done = order != hanging_order_ && plat::ticks_ms() >= order_done_at_ms_;
       return is_done ? Bytes(given.size()) : given;
     });
   }
 
-  define(identity, 11, Bytes(4), Access::write_only);
-  on_write(identity, 11, [this](Bytes& code) {
+  define(identity, access_code, Bytes(4), Access::write_only);
+  on_write(identity, access_code, [this](Bytes& code) {
     got_access_code_ = to_number<std::uint32_t>(code) == access_code_;
     return is_open() ? Abort::none : Abort::wrong_value;
   });
 
-  define(identity, 29, Bytes(2));
-  on_write(identity, 29, [this](Bytes& value) {
-    constexpr std::uint16_t warm_start = 0xa55a;
-    if (to_number<std::uint16_t>(value) != warm_start) return Abort::wrong_value;
+  define(identity, warm_start, Bytes(2));
+  on_write(identity, warm_start, [this](Bytes& value) {
+    constexpr std::uint16_t restart_key = 0xa55a;
+    if (to_number<std::uint16_t>(value) != restart_key) return Abort::wrong_value;
     if (!is_open()) return Abort::wrong_state;
     power_cycle();
     return Abort::none;
@@ -160,7 +178,7 @@ Abort Lxm32Drive::take_order(std::uint8_t sub_index) {
   constexpr std::uint16_t restart_needed = 0x110e;
   if (sub_index == save_order) {
     dictionary_name_.save();
-    if (asks_for_restart_) set(diagnosis, 9, restart_needed);
+    if (asks_for_restart_) set(diagnosis, last_warning, restart_needed);
   } else if (!is_open()) {
     return Abort::wrong_state;
   }
@@ -175,12 +193,12 @@ bool Lxm32Drive::is_open() const {
 void Lxm32Drive::forget() {
   dictionary_name_.restore();
   got_access_code_ = false;
-  set(diagnosis, 9, std::uint16_t{0});
+  set(diagnosis, last_warning, std::uint16_t{0});
 }
 
 bool Lxm32Drive::output(int channel) const {
-  if (channel < first_module_channel) return has_bit(get<std::uint16_t>(wires, 17), channel - 1);
-  return has_bit(get<std::uint16_t>(io_module, 55), channel - first_module_channel);
+  if (channel < first_module_channel) return has_bit(get<std::uint16_t>(wires, own_outputs), channel - 1);
+  return has_bit(get<std::uint16_t>(io_module, module_outputs), channel - first_module_channel);
 }
 
 void Lxm32Drive::set_analog_input(int channel, std::int16_t value) {
@@ -220,33 +238,37 @@ void Lxm32Drive::hang_in_order(std::uint8_t sub_index) {
 Drive::Scale Lxm32Drive::scale() const {
   const auto units = get<std::int32_t>(scaling, 7);
   const auto turns = get<std::int32_t>(scaling, 8);
+  // Unless both numbers are above 0, the usual units hold.
   return {.units_per_revolution = units > 0 && turns > 0 ? static_cast<double>(units) / turns : usual_units,
           .rpm_per_speed_unit = 1};
 }
 
 std::int32_t Lxm32Drive::home_position() const {
-  return get<std::int32_t>(0x3028, 11);
+  constexpr std::uint8_t position_after_homing = 11;
+  return get<std::int32_t>(0x3028, position_after_homing);
 }
 
 std::uint16_t Lxm32Drive::tell_own(const Report& report) {
-  constexpr int own_inputs = first_module_channel - 1;
-  std::uint64_t inputs = report.inputs & ((1 << own_inputs) - 1);
+  // An input is on when set_input() has switched it on, or because of the switch that is wired to it.
+  constexpr int own_channels = first_module_channel - 1;
+  std::uint64_t inputs = report.inputs & ((1 << own_channels) - 1);
   for (std::uint8_t input = 1; input <= 4; ++input) {
     const auto function = get<std::uint16_t>(input_functions, input);
     inputs |= bit_if(input - 1, (function == home_switch && report.home_switch) ||
                                     (function == positive_limit && !report.positive_limit) ||
                                     (function == negative_limit && !report.negative_limit));
   }
-  set(wires, 15, static_cast<std::uint16_t>(inputs));
-  if (has_module_) set(io_module, 53, static_cast<std::uint16_t>(report.inputs >> own_inputs));
+  set(wires, own_inputs, static_cast<std::uint16_t>(inputs));
+  if (has_module_) set(io_module, module_inputs, static_cast<std::uint16_t>(report.inputs >> own_channels));
 
-  const auto passed = bit_if(0, report.position >= get<std::int32_t>(position_registers, 8)) |
-                      bit_if(1, report.position <= get<std::int32_t>(position_registers, 10));
-  set(position_registers, 1, static_cast<std::uint16_t>(passed));
+  const auto passed = bit_if(0, report.position >= get<std::int32_t>(position_registers, value_1)) |
+                      bit_if(1, report.position <= get<std::int32_t>(position_registers, value_2));
+  set(position_registers, register_status, static_cast<std::uint16_t>(passed));
 
   const auto warnings = warnings_ | bit_if(10, report.torque_cut) | bit_if(13, report.supply_cut);
-  set(diagnosis, 12, static_cast<std::uint32_t>(warnings));
+  set(diagnosis, present_warnings, static_cast<std::uint32_t>(warnings));
 
+  // The make's own bits show a warning, a halt, the end of a motion, and the reference.
   return static_cast<std::uint16_t>(report.status | bit_if(7, warnings != 0) | bit_if(8, report.halted) |
                                     bit_if(14, report.motion_ended) | bit_if(15, report.referenced));
 }

@@ -9,31 +9,39 @@
 
 namespace sim {
 
-/// A Lexium 32 servo drive; Drive tells how it moves and how it is made to fail. Speeds are in revolutions
-/// per minute, ramps in the same per second, positions in the units of 0x3006 (sub-index 7 by 8; 131072 a
-/// revolution at first). Any thread may call.
+/// A simulated Lexium 32 servo drive. The base Drive tells how it moves and how tests make it fail. Speeds
+/// are in revolutions per minute, ramps in revolutions per minute and second. 0x3006 defines the units of
+/// positions: so many units (sub-index 7) make up so many revolutions (sub-index 8). At first 131072 units
+/// are one revolution. Any thread may call.
 ///
-/// - While its master wants no power it shows "ready to switch on".
-/// - Its position runs over after 32,768 revolutions, from the middle of which it counts.
-/// - At a limit switch it stops quickly and waits for a reset, with its power on.
-/// - Its own error codes: 0xA302 and 0xA303 at the limit switches, 0xA324 for a homing that finds no switch,
-///   0x1300 for cut_torque() and 0x3202 for cut_supply(). These two also show as warnings, 0x400 and 0x2000.
-/// - 0x3007 sub-index 1 to 4 say which of the way's switches turn a digital input on, beside set_input(): 21
-///   home, 22 positive, 23 negative limit. At first input 1 is the negative limit, 2 the positive, 3 home.
-///   A limit switch is normally closed: its input goes off at the limit.
-/// - Position register 1 shows as passed from its value upwards, 2 from its value downwards.
+/// - While its master wants no power, the drive shows "ready to switch on".
+/// - The position runs over after 32,768 revolutions. Half of them lie below position 0.
+/// - At a limit switch the drive stops the motor quickly, keeps the power on and waits for a reset.
+/// - The drive has its own error codes: 0xA302 and 0xA303 at the positive and the negative limit switch,
+///   0xA324 for a homing that finds no switch, 0xA320 for a blocked motor, 0x1300 for cut_torque() and 0x3202
+///   for cut_supply().
+/// - While the torque or the supply is cut, the drive also shows the warning 0x400 or 0x2000.
+/// - 0x3007 says which switch of the way is wired to which digital input. Its sub-indexes 1 to 4 stand for
+///   the inputs 1 to 4, and hold 21 for the home switch, 22 for the positive and 23 for the negative limit
+///   switch. At first input 1 has the negative limit switch, input 2 the positive one and input 3 the home
+///   switch. Limit switches are normally closed: the input goes off at the limit.
+/// - Position register 1 shows as passed while the position is at the register's value or above, and position
+///   register 2 while the position is at the register's value or below.
 /// - A dictionary may write any sub-index of 0x3005-8, 0x300B, 0x3011-13, 0x301B, 0x301E, 0x3022-23, 0x3028,
-///   0x302E, 0x303B, 0x605D, 0x6065, 0x6067-68, 0x606D-6E, 0x607D and 0x607F, and in the model M also of
-///   0x304F-50 and the motor's 0x305B-60. 0x3012 sub-index 1 does no harm.
-/// - The orders of 0x3004 (sub-index 1 saves, 15 and 16 frame a motor dictionary) read as 0 after 150 ms.
-/// - 0xA55A in 0x3001 sub-index 29 is a warm start, which does what power_cycle() does.
+///   0x302E, 0x303B, 0x605D, 0x6065, 0x6067-68, 0x606D-6E, 0x607D and 0x607F. In the model M it may also
+///   write 0x304F-50 and the motor's 0x305B-60. A dictionary that is to change nothing here can write 0x3012
+///   sub-index 1.
+/// - The drive carries out an order when a number is written into 0x3004. Sub-index 1 saves the parameters.
+///   The sub-indexes 15 and 16 belong to the download of a dictionary for the motor. After 150 ms an order
+///   reads as 0, which means that it has been carried out.
+/// - The number 0xA55A in 0x3001 sub-index 29 is a warm start, which does the same as power_cycle().
 class Lxm32Drive : public Drive {
  public:
   enum class Model { i, a, m };  ///< only the M has the I/O module
   explicit Lxm32Drive(int id, Model model = Model::i);
 
-  // The wires. Digital channels are 1 to 9, on the I/O module 10 to 13 (inputs) and 10 and 11 (outputs); its
-  // analog channels are 11 and 12.
+  // The wires. The digital channels 1 to 9 are the drive's own. The I/O module has the digital inputs 10 to
+  // 13, the digital outputs 10 and 11, and the analog channels 11 and 12 in both directions.
   [[nodiscard]] bool output(int channel) const;
   void set_analog_input(int channel, std::int16_t value);
   [[nodiscard]] std::int16_t analog_output(int channel) const;
@@ -41,21 +49,25 @@ class Lxm32Drive : public Drive {
   using Drive::set_load_rpm;
   using Drive::torque;
 
-  /// 91200, 124 and 1 at first, which read as "PR912.00 V01.24.01".
+  /// Sets the numbers of the firmware. At first they are 91200, 124 and 1, which the program shows as
+  /// "PR912.00 V01.24.01".
   void set_version(std::uint32_t program, std::uint16_t version, std::uint16_t revision);
-  /// 15732101 at first, a BMI1002P16A. Its highest current is 1000.
+  /// Sets the number of the motor's type. At first it is 15732101, which stands for a BMI1002P16A.
   void set_motor_type(std::uint32_t number);
-  /// The bits of 0x301C sub-index 12. While there is one, the status shows a warning.
+  /// Sets the warnings in 0x301C sub-index 12, a bit for each. While there is a warning, bit 7 of the
+  /// status is on.
   void set_warnings(std::uint32_t bits);
 
   [[nodiscard]] DictionaryName& dictionary_name() { return dictionary_name_; }
-  /// The four letters that 0x3001 sub-index 11 wants, the first in the first byte on the bus: "SIMU" at
-  /// first. Others are refused, and until it has them since its last start the drive refuses the orders 15
-  /// and 16 and a warm start. With an empty code it asks for none.
+  /// Sets the four letters that the drive wants in 0x3001 sub-index 11. The first letter goes first on the
+  /// bus. At first they are "SIMU". The drive refuses other letters. Until it has got the right ones since
+  /// its last start, it also refuses the orders 15 and 16 and a warm start. With an empty code it wants no
+  /// letters.
   void set_access_code(std::string_view letters);
-  /// From each save until the next start, 0x301C sub-index 9 reads 0x110E. Off at first.
+  /// Decides whether the drive asks for a restart after each save. It does so by the warning 0x110E, which
+  /// 0x301C sub-index 9 shows until the next start. Off at first.
   void ask_for_restart(bool asks);
-  /// The order with this sub-index of 0x3004 never reads as done; 0 for none.
+  /// Makes the order with this sub-index of 0x3004 never read as carried out. 0 stands for no order.
   void hang_in_order(std::uint8_t sub_index);
 
  private:
@@ -67,7 +79,9 @@ class Lxm32Drive : public Drive {
   void define_parameters();
   void define_process_data();
   void define_orders();
+  /// Carries out the order with this sub-index of 0x3004.
   [[nodiscard]] Abort take_order(std::uint8_t sub_index);
+  /// Returns true when the drive wants no access code, or has got it since its last start.
   [[nodiscard]] bool is_open() const;
 
   const bool has_module_;
@@ -77,7 +91,7 @@ class Lxm32Drive : public Drive {
   std::atomic<bool> got_access_code_ = false;
   std::atomic<bool> asks_for_restart_ = false;
   std::atomic<std::uint8_t> hanging_order_ = 0;
-  std::atomic<std::int64_t> order_done_at_ms_ = 0;
+  std::atomic<std::int64_t> order_done_at_ms_ = 0;  ///< when the last order reads as carried out
 };
 
 }  // namespace sim

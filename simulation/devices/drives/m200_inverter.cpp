@@ -9,19 +9,21 @@ namespace sim {
 
 namespace {
 
-/// A parameter's index is 0x2000 and its menu.
+/// The objects of the inverter's parameters. A parameter has a menu and a number in the menu: its object has
+/// the index 0x2000 + menu, and its number is the sub-index.
 enum Menu : std::uint16_t {
   references = 0x2001,
-  ramps = 0x2002,
+  ramps = 0x2002,  ///< also holds the present frequency
   motor_data = 0x2005,
-  sequencer = 0x2006,
+  sequencer = 0x2006,  ///< holds the control word
   analog_wires = 0x2007,
   digital_wires = 0x2008,
   status = 0x200a,
-  set_up = 0x200b,
-  application = 0x2012,
+  set_up = 0x200b,       ///< holds the name of the dictionary
+  application = 0x2012,  ///< holds the outputs
 };
 
+/// Bits of the control word.
 enum ControlBit { enable = 0, reverse = 4, run_motor = 5, automatic = 7, reset_fault = 13 };
 
 [[nodiscard]] bool asks_to_run(std::uint16_t control) {
@@ -41,13 +43,13 @@ M200Inverter::M200Inverter(int id)
   define(references, 21, Bytes(2));                        // wanted frequency
   define(ramps, 1, Bytes(2), Access::read_only);           // present frequency
   define(analog_wires, 1, Bytes(2), Access::read_only);    // input 1
-  define(analog_wires, 2, Bytes(2), Access::read_only);    // and 2
+  define(analog_wires, 2, Bytes(2), Access::read_only);    // input 2
   define(digital_wires, 20, Bytes(2), Access::read_only);  // inputs
-  define(digital_wires, 22, Bytes(2));                     // what input 1 does
+  define(digital_wires, 22, Bytes(2));                     // function of input 1
   define(status, 40, Bytes(2), Access::read_only);
   define(application, 11, Bytes(2));  // analog output
   define(application, 31, Bytes(2));  // digital output
-  // The set-up of its bus module.
+  // Objects by which a master sets up the inverter's bus module.
   define(0x2101, 14, Bytes(1));
   define(0x2831, 2, Bytes(4));
   define(0x2831, 3, Bytes(4));
@@ -86,6 +88,7 @@ void M200Inverter::set_rating(std::int32_t frequency, std::int32_t speed) {
 
 double M200Inverter::rpm_per_frequency() const {
   const auto frequency = get<std::int32_t>(motor_data, 6);
+  // The rated speed is in tenths of a revolution per minute.
   const auto speed = get<std::int32_t>(motor_data, 8);
   return frequency != 0 && speed != 0 ? speed / 10.0 / frequency : 2000.0 / 5000;
 }
@@ -100,11 +103,14 @@ void M200Inverter::tell(const Condition& condition, double rpm) {
   const bool healthy = !condition.fault && !condition.supply_cut;
   const bool runs = healthy && asks_to_run(condition.control);
   const bool at_frequency = runs && std::abs(rpm - wanted_rpm(condition)) < 1;
+  // Bit 0 shows "healthy", bit 1 an active motor, bit 2 a motor at rest, bit 5 that the wanted frequency is
+  // reached, bit 12 an order to turn in reverse, bit 13 a motor that does so, and bit 14 a lack of mains.
   const auto word = bit_if(0, healthy) | bit_if(1, runs || rpm != 0) | bit_if(2, rpm == 0) |
                     bit_if(5, at_frequency) | bit_if(12, has_bit(condition.control, reverse)) |
                     bit_if(13, rpm < 0) | bit_if(14, condition.supply_cut);
   set(status, 40, static_cast<std::uint16_t>(word));
   set(ramps, 1, static_cast<std::int16_t>(std::lround(rpm / rpm_per_frequency())));
+  // Input 1 is in bit 1.
   set(digital_wires, 20, static_cast<std::uint16_t>((condition.inputs & 0x0f) << 1));
 }
 

@@ -8,17 +8,20 @@
 
 namespace sim {
 
-/// A Unidrive M200 inverter; Inverter tells how to watch its motor and how it is made to fail. It has inputs
-/// 1 to 4, one output and two analog inputs. Its process data 1 and 3 carry nothing until a master maps them.
-/// Any thread may call.
+/// A simulated Unidrive M200 inverter. The base Inverter tells how its motor turns and how tests make it
+/// fail. This make has the inputs 1 to 4, one output and two analog inputs. Its process data 1 and 3 carry
+/// nothing until a master maps objects into them. Any thread may call.
 ///
-/// - It turns while the control word has "enable", "auto/manual" and "run", backwards with "fwd/rev".
-/// - Speed words are frequencies: the rated one means the rated speed.
-/// - With a fault, or without mains, it is not "healthy".
-/// - 0x2101 sub-index 14 has one byte. "save" in 0x1010 sub-index 1 saves; refuse_with() Abort::timed_out
-///   plays an inverter that leaves the bus for it.
-/// - A dictionary may write any sub-index of 0x2001-08, 0x200A and 0x200B; until then each reads as two zero
-///   bytes. 0x2002 sub-index 11 does no harm.
+/// - The motor turns while the control word has the bits "enable", "auto/manual" and "run". With the bit
+///   "fwd/rev" it turns in reverse.
+/// - The master gives and gets speeds as frequencies. At the rated frequency the motor has its rated speed.
+/// - With a fault or without mains the inverter does not show the bit "healthy".
+/// - The parameters are saved when the master writes "save" into 0x1010 sub-index 1. For an inverter that
+///   leaves the bus while it saves, a test gives refuse_with() this object and Abort::timed_out.
+/// - A dictionary may write any sub-index of 0x2001-08, 0x200A and 0x200B. Until then each reads as two zero
+///   bytes. A dictionary that is to change nothing here can write 0x2002 sub-index 11.
+/// - 0x2101 sub-index 14 is one byte long. The program reads the object before it writes it, to find out this
+///   length.
 class M200Inverter : public Inverter {
  public:
   explicit M200Inverter(int id);
@@ -27,10 +30,10 @@ class M200Inverter : public Inverter {
   [[nodiscard]] bool output(int channel) const override;
   [[nodiscard]] std::int16_t analog_output() const override;
 
-  /// "V01.04.02.06 CAN" at first.
+  /// Sets the text of the firmware's version. At first it is "V01.04.02.06 CAN".
   void set_version(std::string_view text);
-  /// In 0.01 Hz and 0.1 revolutions per minute: 5000 and 28150 at first. With a 0 among them the motor turns
-  /// as with 5000 and 20000.
+  /// Sets the rated frequency of the motor, in 0.01 Hz, and its rated speed, in 0.1 revolutions per minute.
+  /// At first they are 5000 and 28150. If one of them is 0, the motor turns as with 5000 and 20000.
   void set_rating(std::int32_t frequency, std::int32_t speed);
   [[nodiscard]] DictionaryName& dictionary_name() { return dictionary_name_; }
 
@@ -38,6 +41,7 @@ class M200Inverter : public Inverter {
   [[nodiscard]] double wanted_rpm(const Condition& condition) const override;
   void tell(const Condition& condition, double rpm) override;
 
+  /// Returns the motor's revolutions per minute for a frequency of 0.01 Hz.
   [[nodiscard]] double rpm_per_frequency() const;
 
   DictionaryName dictionary_name_;

@@ -8,23 +8,25 @@ namespace sim {
 
 namespace {
 
+/// The objects that only this make has, by their indexes.
 enum OwnObject : std::uint16_t {
-  order = 0x3045,
-  first_name = 0x306e,
-  mark = 0x30b1,
+  order = 0x3045,       ///< the value 2 opens the memory for the next save
+  first_name = 0x306e,  ///< the first of the eight objects with the dictionary's name
+  mark = 0x30b1,        ///< a number that the master may choose
   home_offset = 0x607c,
-  feed_constant = 0x6092,
+  feed_constant = 0x6092,  ///< how many units are how many revolutions
   digital_inputs = 0x60fd,
 };
 
-constexpr std::int32_t usual_units = 4096;
+constexpr std::int32_t usual_units = 4096;  ///< units in a revolution until a master changes the scaling
 
+/// The objects that a dictionary may write, by the first and the last index of each range.
 constexpr std::pair<std::uint16_t, std::uint16_t> dictionary[] = {
     {0x3014, 0x304a}, {0x3057, 0x3057}, {0x3068, 0x3068}, {0x307d, 0x3081},
     {0x30b0, 0x30b0}, {0x605a, 0x605d}, {0x607e, 0x607e},
 };
 
-/// Parameters with a fixed length that begin as 0.
+/// Parameters that begin as 0 and have a fixed length, in bytes.
 struct Parameter {
   std::uint16_t index;
   std::uint8_t sub_index;
@@ -34,16 +36,16 @@ constexpr Parameter parameters[] = {
     {0x1010, 1, 4},       // store parameters
     {0x3002, 0, 4},       // CAN address
     {0x302a, 0, 4},       // largest following error
-    {order, 0, 1},        // 2 opens the memory for a save
+    {order, 0, 1},        // opens the memory for a save
     {0x306d, 0, 4},       // bus termination
-    {mark, 0, 2},         // the master's own
-    {0x3fff, 1, 4},       // the maker's own
-    {0x6007, 0, 2},       // reaction to a lost connection
-    {0x605e, 0, 2},       // and to a fault
+    {mark, 0, 2},         // mark of the master
+    {0x3fff, 1, 4},       // an object of the maker
+    {0x6007, 0, 2},       // what the drive does when it loses its master
+    {0x605e, 0, 2},       // what the drive does when it has a fault
     {0x6067, 0, 4},       // position window
-    {0x6068, 0, 2},       // and its time
+    {0x6068, 0, 2},       // time in the position window
     {home_offset, 0, 4},  // position after a homing
-    {0x6085, 0, 4},       // quick stop deceleration
+    {0x6085, 0, 4},       // deceleration of a quick stop
 };
 
 [[nodiscard]] std::vector<DictionaryName::Place> name_places() {
@@ -83,7 +85,9 @@ MktDrive::MktDrive(int id)
     map_received(number, usual_identifiers[number - 1u].received, {});
   }
   ignore_wrong_lengths();
-  set_triggers(1, 0b110);  // the position only rides along with status and mode
+  // Into the first message a master maps the position, the status and the mode, in this order. A change of
+  // the position alone does not send this message.
+  set_triggers(1, 0b110);
 }
 
 void MktDrive::set_version(std::uint32_t hardware, std::uint32_t software) {
@@ -99,6 +103,7 @@ Abort MktDrive::save(std::uint32_t signature) {
   constexpr std::uint8_t open_memory = 2;
   if (signature != profile::save_signature) return Abort::wrong_value;
   if (get<std::uint8_t>(order) != open_memory) return Abort::wrong_state;
+  // The memory is closed again after each save.
   set(order, 0, std::uint8_t{0});
   dictionary_name_.save();
   saved_mark_ = get<std::uint16_t>(mark);
@@ -113,6 +118,7 @@ void MktDrive::forget() {
 Drive::Scale MktDrive::scale() const {
   const auto units = get<std::int32_t>(feed_constant, 1);
   const auto turns = get<std::int32_t>(feed_constant, 2);
+  // Unless both numbers are above 0, the usual units hold.
   const double per_revolution = units > 0 && turns > 0 ? static_cast<double>(units) / turns : usual_units;
   return {.units_per_revolution = per_revolution, .rpm_per_speed_unit = 60 / per_revolution};
 }
@@ -128,9 +134,10 @@ std::uint16_t MktDrive::tell_own(const Report& report) {
   return report.status;
 }
 
+/// The codes 1 to 32 stand for the bits of the alarm word. All other codes are sent as they are.
 Emergency MktDrive::emergency_of(std::uint16_t error_code) const {
   if (error_code < 1 || error_code > 32) return Drive::emergency_of(error_code);
-  // The alarm word goes as two halves, the upper one first.
+  // The message carries the upper half of the alarm word first, and in each half the lower byte first.
   const Bytes word = to_bytes(static_cast<std::uint32_t>(bit_if(error_code - 1, true)));
   return {.code = 0x1000, .error_register = 1, .data = {0, word[2], word[3], word[0], word[1]}};
 }

@@ -8,29 +8,38 @@
 
 namespace sim {
 
-/// An MKT servo drive; Drive tells how it moves and how it is made to fail. Positions are in the units of
-/// 0x6092 (sub-index 1 by 2; 4096 a revolution at first), speeds in those per second. It has no torque mode,
-/// and its process data carry nothing until a master maps them. Any thread may call.
+/// A simulated MKT servo drive. The base Drive tells how it moves and how tests make it fail. 0x6092 defines
+/// the units of positions: so many units (sub-index 1) make up so many revolutions (sub-index 2). At first
+/// 4096 units are one revolution. Speeds are in units per second. The drive has no torque mode. Its process
+/// data carry nothing until a master maps objects into them. Any thread may call.
 ///
-/// - While its master wants no power, and at once after a quick stop, it shows "switch on disabled".
-/// - fail() with 1 to 32 raises bit 0 to 31 of its alarm word, in an emergency message 0x1000.
-/// - Its own error codes: 0xFF08 and 0xFF07 at the positive and negative limit switch, 0xFF00 for a homing
-///   that finds no switch, 0x3200 for cut_supply() and 0xFF09 for cut_torque(), the last as soon as the
-///   control word asks for voltage. When the torque is given back, it calls that emergency off.
-/// - 0x60FD has the way's switches in bits 0 to 2, and set_input() from bit 16 on.
-/// - 0x30B1 holds any mark of its master, until power_cycle() brings back the one that was saved.
-/// - "save" in 0x1010 sub-index 1 saves, once 0x3045 has been given 2.
-/// - 0x306D, the bus termination, is 0 at first. 0x3002 takes a CAN address, but the node keeps its id.
+/// - While its master wants no power, the drive shows "switch on disabled". It also does so after a quick
+///   stop, as soon as the motor stands.
+/// - The drive has an alarm word of 32 bits. fail() with a code from 1 to 32 raises the bit 0 to 31, which
+///   the drive sends in an emergency message with the code 0x1000.
+/// - The drive has its own error codes: 0xFF08 and 0xFF07 at the positive and the negative limit switch,
+///   0xFF00 for a homing that finds no switch, 0x8611 for a blocked motor, 0x3200 for cut_supply() and 0xFF09
+///   for cut_torque().
+/// - Without torque the drive fails as soon as the control word asks for voltage.
+/// - 0x60FD shows the switches of the way in the bits 0 to 2, and the digital inputs of set_input() from bit
+///   16 on.
+/// - 0x30B1 keeps a number for the master, which notes there for example that it has homed the drive.
+///   power_cycle() brings back the number that was saved last.
+/// - The drive saves its parameters when the master writes 2 into 0x3045 and then "save" into 0x1010
+///   sub-index 1.
+/// - 0x306D, the bus termination, is 0 at first. A master can write a CAN address into 0x3002, but the node
+///   keeps its id.
 /// - A dictionary may write any object of 0x3014-4A, 0x3057, 0x3068, 0x307D-81, 0x30B0, 0x605A-5D and 0x607E.
-///   0x3017 does no harm.
+///   A dictionary that is to change nothing here can write 0x3017.
 class MktDrive : public Drive {
  public:
   explicit MktDrive(int id);
 
-  /// 0x0102 and 0x0304 at first.
+  /// Sets the versions in 0x1009 and 0x100A. At first they are 0x0102 and 0x0304.
   void set_version(std::uint32_t hardware, std::uint32_t software);
   [[nodiscard]] DictionaryName& dictionary_name() { return dictionary_name_; }
-  /// The cause of an alarm is gone: an emergency message with code 0. The fault stays until it is reset.
+  /// Sends an emergency message with the code 0, which tells that the cause of an alarm is gone. The fault
+  /// stays until the master resets it.
   void call_off_emergency();
 
  private:
@@ -40,10 +49,11 @@ class MktDrive : public Drive {
   [[nodiscard]] Emergency emergency_of(std::uint16_t error_code) const override;
   void forget() override;
 
+  /// Saves the parameters if the master has opened the memory before, and has written the right signature.
   [[nodiscard]] Abort save(std::uint32_t signature);
 
   DictionaryName dictionary_name_;
-  std::atomic<std::uint16_t> saved_mark_ = 0;
+  std::atomic<std::uint16_t> saved_mark_ = 0;  ///< what power_cycle() brings back into 0x30B1
 };
 
 }  // namespace sim

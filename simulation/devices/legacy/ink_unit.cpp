@@ -8,18 +8,20 @@ namespace sim {
 
 namespace {
 
-// Offsets in the status.
+// Where these values lie in the status.
 constexpr std::size_t kind_offset = 23;
 constexpr std::size_t error_offset = 24;
 constexpr std::size_t version_offset = 26;
 
+/// Where the set points of the meniscus begin in the parameter block. Each ink has a byte.
 constexpr std::size_t first_set_point = 62;
 
-// Status bits of ink 1; the others count down from them.
+// Status bits of ink 1. The other inks count down from them.
 constexpr int main_tank_bit = 24;
 constexpr int low_bit = 55;
 constexpr int full_bit = 63;
 
+/// The milliseconds for which the unit goes on pumping when the tank is no longer low.
 constexpr int after_run_steps = 1000;
 
 }  // namespace
@@ -82,13 +84,15 @@ int InkUnit::meniscus_set_point(int ink) const {
 
 LegacyUnit::Image InkUnit::live(int steps, std::uint64_t /*risen*/) {
   Image image{};
-  int k = 0;
+  int k = 0;  // ink 1 has 0
   for (Ink& ink : inks_) {
     ink.steps_to_pump = ink.low ? after_run_steps : std::max(ink.steps_to_pump - steps, 0);
     if (ink.full || !is_commanded(static_cast<int>(InkOutput::loading_allowed) - k)) ink.steps_to_pump = 0;
 
+    // The bits for pumping count up by two from ink to ink, and all others count down by one.
     image[0] |= bit_if(2 * k, ink.steps_to_pump > 0) | bit_if(main_tank_bit - k, ink.main_tank_filled) |
                 bit_if(low_bit - k, ink.low) | bit_if(full_bit - k, ink.full);
+    // Each further ink moves the bytes up by one. So ink 1 ends up in the highest byte.
     image[1] = image[1] << 8 | static_cast<std::uint8_t>(ink.pressure);
     ++k;
   }

@@ -8,30 +8,36 @@
 
 namespace sim {
 
-/// The ink-supply unit of the legacy machines; LegacyUnit tells of its version and how it is made to fail.
-/// Inks are 1 to 8. It begins with all main tanks filled and every other input at 0. Any thread may call.
+/// The simulated ink unit of the legacy machines. The base LegacyUnit tells of its version and how tests make
+/// it fail. Inks are numbered from 1 to 8. At first all main tanks are filled, and every other input is 0.
+/// Any thread may call.
 ///
-/// It pumps by itself: an ink whose loading the master allows is pumped while its carriage tank is low, and
-/// for 1 s after that. It does not while the tank is full. The loading bits run against their names, as the
-/// master's do: ink 1 is allowed by bit 7 of byte 10 and shows as pumped in status bit 0.
+/// The unit pumps by itself. An ink is pumped while its carriage tank is low, and for 1 s after that, if the
+/// master allows to load this ink. A full tank ends the pumping.
+///
+/// Command bit 87 allows the loading of ink 1, and status bit 0 shows that ink 1 is pumped. The master's
+/// monitors name these bits the other way round, with ink 8 in the place of ink 1.
 class InkUnit : public LegacyUnit {
  public:
   explicit InkUnit(int id);
 
-  /// Of its hardware, in the status; 0 at first.
+  /// Sets the code by which the unit's status tells the kind of its hardware. 0 at first.
   void set_kind(std::uint8_t code);
 
-  /// "MainTank n low" is inverted: 1 for a tank that is filled.
+  /// Sets whether the main tank is filled. The status bit "MainTank n low" is 1 for a filled tank, against
+  /// its name.
   void set_main_tank(int ink, bool filled);
-  /// "2ndTank n low" and "2ndTank n max".
+  /// Sets the status bits "2ndTank n low" and "2ndTank n max".
   void set_carriage_tank(int ink, bool low, bool full);
-  /// The byte "Neg. Press. n": mbar, above 0 for a vacuum.
+  /// Sets the pressure in mbar that the status byte "Neg. Press. n" shows. A vacuum is above 0.
   void set_pressure(int ink, std::int8_t raw);
+  /// Sets the raw values of the two sensors.
   void set_climate(std::uint8_t temperature, std::uint8_t humidity);
-  /// "Encoder" counts from where it was when "Reset encoder" was last on.
+  /// Sets the position of the encoder. The master sees how far that is from the position at the last "Reset
+  /// encoder".
   void set_encoder(std::int32_t counts);
 
-  /// With their bit numbers.
+  /// The command bits of the unit, by their numbers.
   enum class Output {
     reset_encoder = 12,
     left_uv_lamp = 13,
@@ -42,38 +48,41 @@ class InkUnit : public LegacyUnit {
     save_configuration = 27,
     recirculation = 79,
   };
-  /// What each ink has, with the bit number of ink 1; the others count down from it.
+  /// The command bits that each ink has. The number is that of ink 1, and the other inks count down from it.
   enum class InkOutput {
-    pressure_valve = 7,  ///< Vp
+    pressure_valve = 7,  ///< "Vp"
     main_tank_pressure = 24,
-    vent_valve = 39,    ///< Vd
-    vacuum_valve = 47,  ///< Vn
-    valve_a = 55,       ///< Vi
-    valve_b = 63,       ///< Vr
+    vent_valve = 39,    ///< "Vd"
+    vacuum_valve = 47,  ///< "Vn"
+    valve_a = 55,       ///< "Vi"
+    valve_b = 63,       ///< "Vr"
     loading_allowed = 87,
     capping_pump = 95,
   };
   [[nodiscard]] bool output(Output output) const;
   [[nodiscard]] bool output(InkOutput output, int ink) const;
+  /// Returns true while the unit pumps this ink into its carriage tank.
   [[nodiscard]] bool is_pumping(int ink) const;
 
-  /// A field of the last parameter block, 0 before the first.
+  /// Returns a number of the parameter block that the master has written last. 0 as long as there is none.
   [[nodiscard]] std::int32_t parameter(std::size_t offset, std::size_t size) const;
   [[nodiscard]] int meniscus_set_point(int ink) const;
 
  private:
   static constexpr int inks = 8;
+  /// The state of one ink. `low` and `full` are the sensors of its carriage tank.
   struct Ink {
     bool main_tank_filled = true;
     bool low = false;
     bool full = false;
     std::int8_t pressure = 0;
-    int steps_to_pump = 0;
+    int steps_to_pump = 0;  ///< the milliseconds for which the unit still pumps
   };
 
   [[nodiscard]] Image live(int steps, std::uint64_t risen) override;
   void take_block(const Block& block) override { block_ = block; }
 
+  /// Returns the ink's place in `inks_`.
   [[nodiscard]] static std::size_t place_of(int ink) { return static_cast<std::size_t>(ink - 1); }
 
   std::array<Ink, inks> inks_;
@@ -81,7 +90,7 @@ class InkUnit : public LegacyUnit {
   std::uint8_t temperature_ = 0;
   std::uint8_t humidity_ = 0;
   std::uint32_t encoder_ = 0;
-  std::uint32_t encoder_zero_ = 0;
+  std::uint32_t encoder_zero_ = 0;  ///< the encoder's position at the last "Reset encoder"
 };
 
 }  // namespace sim

@@ -7,7 +7,8 @@ namespace sim {
 
 namespace {
 
-/// From rest to the highest speed level in a quarter of a second.
+/// In counts per second squared. With these ramps an axis reaches the highest speed level of the MotionUnit
+/// in a quarter of a second.
 constexpr Motor::Ramps ramps{.up = 1'000'000, .down = 1'000'000};
 
 }  // namespace
@@ -28,7 +29,7 @@ void LegacyAxis::home(double search_speed, double leave_speed) {
 }
 
 void LegacyAxis::move(std::int32_t reading, bool relative, double speed, double anticipation) {
-  // A move that comes before the last one has arrived adds to it.
+  // A relative move counts from the target of the move before, if the axis has not arrived there yet.
   const double origin = relative ? target_.value_or(motor.position) : zero_;
   begin(Motion::moving, speed);
   target_ = origin + reading;
@@ -37,6 +38,7 @@ void LegacyAxis::move(std::int32_t reading, bool relative, double speed, double 
 
 void LegacyAxis::jog(double speed, std::optional<std::int32_t> end) {
   begin(Motion::jogging, speed);
+  // An axis that is beyond the end already stays where it is.
   if (!end) return;
   const bool is_beyond = (zero_ + *end - motor.position) * speed < 0;
   target_ = is_beyond ? motor.position : zero_ + *end;
@@ -68,9 +70,11 @@ void LegacyAxis::step() {
   if (motion_ == Motion::homing) {
     is_over = step_homing();
   } else if (target_) {
+    // A jog with an end also comes here.
     motor.run_to(*target_, std::abs(speed_), ramps);
     const bool is_near = motion_ == Motion::moving && std::abs(*target_ - motor.position) < anticipation_;
     is_over = is_near || motor.stands_at(*target_);
+    // A move shows as over before it arrives. So the axis goes on to its target without showing a motion.
     if (motion_ == Motion::none && motor.stands_at(*target_)) target_.reset();
   } else if (motion_ == Motion::jogging) {
     motor.run_at(released_ ? 0 : speed_, ramps);
@@ -78,11 +82,13 @@ void LegacyAxis::step() {
   }
   top_speed_ = std::max(top_speed_, std::abs(motor.speed));
   steps_to_show_ = std::max(steps_to_show_ - 1, 0);
+  // Every motion shows as running for a while, however short it is.
   if (is_over && steps_to_show_ == 0) motion_ = Motion::none;
 }
 
-/// Towards the switch fast, and slowly off it again: its edge is the reference.
+/// Goes to the switch fast, and then slowly off the switch again, because the switch's edge is the reference.
 bool LegacyAxis::step_homing() {
+  // The axis has its reference, but the homing still has to show as running for a while.
   if (referenced_) return true;
   found_switch_ = found_switch_ || is_at_home_switch();
   motor.run_at(found_switch_ ? leave_speed_ : -speed_, ramps);

@@ -8,34 +8,43 @@
 
 namespace sim {
 
-/// One axis of the MotionUnit, which locks it. Lengths are in encoder counts, speeds in those per second.
+/// One axis of the MotionUnit, with its motor, encoder and switches. Lengths are in encoder counts, speeds in
+/// counts per second. The unit has to hold its lock during each call.
 class LegacyAxis {
  public:
-  /// Limit switches are on from the ends outwards, the home switch below 0. Endless at first.
+  /// The ends of the axis's way. A limit switch is on at its end of the way and beyond, and the home switch
+  /// below 0. At first the way has no end.
   struct Way {
     double from = -std::numeric_limits<double>::infinity();
     double to = std::numeric_limits<double>::infinity();
   };
   enum class Motion { none, homing, moving, jogging };
 
+  /// Begins a homing. The axis goes to the home switch at `search_speed`, and then off the switch again at
+  /// `leave_speed`.
   void home(double search_speed, double leave_speed);
-  /// To this reading of the encoder. It shows as over `anticipation` before it is there.
+  /// Begins a move until the encoder reads `reading`, or by so many counts if the move is `relative`. The
+  /// move shows as over when the axis is less than `anticipation` away from its target.
   void move(std::int32_t reading, bool relative, double speed, double anticipation);
-  /// Until release(), or until the encoder reads `end`.
+  /// Begins a jog that lasts until release(), or until the encoder reads `end`. The sign of `speed` tells the
+  /// direction.
   void jog(double speed, std::optional<std::int32_t> end);
+  /// Changes the speed of a running jog.
   void set_jog_speed(double speed) { speed_ = speed; }
+  /// Lets the axis slow down, which ends a jog.
   void release();
-  /// At once, without a ramp.
+  /// Stops the axis at once, without a ramp.
   void stop();
+  /// Moves the axis on by one millisecond.
   void step();
-  /// The encoder reads 0 there until the next homing.
+  /// Puts the axis at this place of its way. The encoder reads 0 there until the next homing.
   void put_at(double position);
 
-  /// What the unit shows.
+  /// Returns the motion that the unit shows.
   [[nodiscard]] Motion motion() const { return motion_; }
   [[nodiscard]] std::int32_t encoder() const;
   [[nodiscard]] double jog_speed() const { return speed_; }
-  /// The highest of the last motion.
+  /// Returns the highest speed of the last motion.
   [[nodiscard]] double top_speed() const { return top_speed_; }
   [[nodiscard]] bool is_referenced() const { return referenced_; }
   [[nodiscard]] bool is_at_home_switch() const { return motor.position < 0; }
@@ -46,19 +55,20 @@ class LegacyAxis {
   Motor motor;
 
  private:
+  /// Forgets the motion before, and begins a new one.
   void begin(Motion motion, double speed);
-  /// True once it is over.
+  /// Goes on with the homing, and returns true once that is over.
   [[nodiscard]] bool step_homing();
 
   Motion motion_ = Motion::none;
-  std::optional<double> target_;
-  double speed_ = 0;
+  std::optional<double> target_;  ///< a place on the axis's way
+  double speed_ = 0;              ///< the wanted speed of the motion
   double leave_speed_ = 0;
   double anticipation_ = 0;
   double top_speed_ = 0;
-  double zero_ = 0;  ///< where the encoder reads 0
-  int steps_to_show_ = 0;
-  bool found_switch_ = false;
+  double zero_ = 0;            ///< the place on the way where the encoder reads 0
+  int steps_to_show_ = 0;      ///< the milliseconds for which the motion still has to show as running
+  bool found_switch_ = false;  ///< the homing has reached the switch, and now leaves it
   bool released_ = false;
   bool referenced_ = false;
 };

@@ -10,13 +10,13 @@ namespace sim {
 namespace {
 
 constexpr std::uint16_t status_object = 0x2510;
-// With the number of the process data as sub-index.
+// The objects behind the process data. Their sub-index is the number of the process data.
 constexpr std::uint16_t sent_image = 0x6000;
 constexpr std::uint16_t received_image = 0x6200;
 
-constexpr int error_flag_bit = 30;
-constexpr int reset_error_bit = 16;
-constexpr int steps_between_values = 20;
+constexpr int error_flag_bit = 30;        ///< of the status bits
+constexpr int reset_error_bit = 16;       ///< of the command bits
+constexpr int steps_between_values = 20;  ///< the milliseconds until the unit sends its values again
 
 }  // namespace
 
@@ -98,12 +98,14 @@ void LegacyUnit::put_status(std::size_t offset, std::size_t size, std::uint32_t 
     status_[offset + i - 1] = static_cast<std::uint8_t>(number);
 }
 
+/// Refuses the objects behind the process data. A master reaches them only by the process data themselves.
 Abort LegacyUnit::admit(const Transfer& transfer) {
   return transfer.index == sent_image || transfer.index == received_image ? Abort::no_object : Abort::none;
 }
 
 void LegacyUnit::take_commands(std::size_t channel, std::uint64_t bits) {
   const std::scoped_lock lock(state_mutex_);
+  // Only process data 1 have commands that begin something when their bit is switched on.
   if (channel == 0) risen_ |= bits & ~commands_[0];
   commands_[channel] = bits;
 }
@@ -122,9 +124,12 @@ void LegacyUnit::work() {
   Image image = live(steps, risen);
   set_bit(image[0], error_flag_bit, error_flag_);
 
+  // When the status bits change, the values go out first, and the bits follow in the next call of work(). So
+  // the master already has the new values when it sees the change.
   set(sent_image, 1, status_bits_);
   steps_since_values_ += steps;
-  if (std::exchange(status_bits_, image[0]) == image[0] && steps_since_values_ < steps_between_values) return;
+  const bool has_changed = std::exchange(status_bits_, image[0]) != image[0];
+  if (!has_changed && steps_since_values_ < steps_between_values) return;
   steps_since_values_ = 0;
   for (std::uint8_t number = 2; number <= image.size(); ++number) set(sent_image, number, image[number - 1u]);
 }

@@ -12,40 +12,60 @@ namespace {
 using Axis = MotionUnit::Axis;
 using Motion = LegacyAxis::Motion;
 
-constexpr int none = -1;
+constexpr int none = -1;  ///< stands for a bit or an error that an axis does not have
 
-/// The bits with which an axis is commanded and answers, and the errors that are its own.
+/// The bits by which the master commands an axis and the unit answers, and the errors of this axis.
 struct Handshake {
+  /// Command bits: a homing, an absolute and a relative move, and a jog in both directions.
   int home, absolute, relative, forward, reverse;
+  /// Status bits.
   int homing, moving, jogging, referenced, home_switch, min_switch, max_switch;
+  /// Error codes. The codes of the errors that X, Y and Z all have are `first_error` and a number.
   int first_error, not_homed, cover_open;
 };
+// clang-format off
 constexpr Handshake handshakes[] = {
-    {29, 27, 26, 15, 14, /* status */ 27, 29, 24, 9, 40, 48, 49, /* errors */ 100, 3, 39},
-    {none, 25, 24, 31, 30, /* status */ none, 28, 23, none, none, none, none, /* errors */ 200, none, 32},
-    {0, 63, none, 2, 1, /* status */ 18, 20, 19, 8, 41, 42, 43, /* errors */ 300, 22, 90},
+    // X
+    {.home = 29, .absolute = 27, .relative = 26, .forward = 15, .reverse = 14,
+     .homing = 27, .moving = 29, .jogging = 24, .referenced = 9,
+     .home_switch = 40, .min_switch = 48, .max_switch = 49,
+     .first_error = 100, .not_homed = 3, .cover_open = 39},
+    // Y
+    {.home = none, .absolute = 25, .relative = 24, .forward = 31, .reverse = 30,
+     .homing = none, .moving = 28, .jogging = 23, .referenced = none,
+     .home_switch = none, .min_switch = none, .max_switch = none,
+     .first_error = 200, .not_homed = none, .cover_open = 32},
+    // Z
+    {.home = 0, .absolute = 63, .relative = none, .forward = 2, .reverse = 1,
+     .homing = 18, .moving = 20, .jogging = 19, .referenced = 8,
+     .home_switch = 41, .min_switch = 42, .max_switch = 43,
+     .first_error = 300, .not_homed = 22, .cover_open = 90},
 };
+// clang-format on
+/// The axes with a handshake. The moving roll, S, has commands of its own.
 constexpr Axis commanded_axes[] = {Axis::x, Axis::y, Axis::z};
 
 [[nodiscard]] const Handshake& handshake_of(Axis axis) {
   return handshakes[static_cast<std::size_t>(axis)];
 }
 
+/// Command bits that belong to no Handshake and are no Output.
 enum CommandBit {
-  x_backwards = 6,
+  x_backwards = 6,  ///< a move of X takes `x_backward_speed`
   y_jog_slower = 17,
   y_jog_faster = 18,
-  encoder_request = 23,
+  encoder_request = 23,  ///< has the unit read its encoders
   wiper_to_down = 37,
   wiper_to_end = 38,
   wiper_to_home = 39,
-  s_home = 45,
+  s_home = 45,  ///< homes the moving roll
   wiper_cycle = 61,
 };
+/// Status bits that belong to no Handshake and are no Input.
 enum StatusBit {
-  encoders_ready = 14,
-  no_parameters = 25,
-  executing = 27,
+  encoders_ready = 14,  ///< the answer to `encoder_request`
+  no_parameters = 25,   ///< parameter block 1 has not come yet
+  executing = 27,       ///< the wiper moves. X shows its homing in the same bit
   wiper_at_end = 55,
   wiper_at_home = 56,
   warning_flag = 57,
@@ -53,7 +73,7 @@ enum StatusBit {
   s_jogging = 63,
 };
 
-/// Offsets in parameter block 1.
+/// Where the values lie in parameter block 1.
 enum Field : std::size_t {
   z_target = 16,
   y_anticipation = 20,
@@ -68,35 +88,42 @@ enum Field : std::size_t {
   x_leave_speed = 66,
   x_backward_speed = 68,
 };
+// Where these values lie in the status.
 constexpr std::size_t x_speed_offset = 4;
 constexpr std::size_t version_offset = 18;
 
+// Error codes.
 constexpr int emergency_pressed = 30;
 constexpr int fold_under_carriage = 38;
-// Added to the first error of an axis.
+// The errors that X, Y and Z all have. The `first_error` of the axis is added to them.
 constexpr int at_min_switch = 1;
 constexpr int at_max_switch = 2;
 constexpr int parameters_not_set = 7;
 constexpr int invalid_parameter = 8;
 
-// In counts per second.
+// Speeds in counts per second.
 constexpr double speed_level = 500;
 constexpr double usual_homing_speed = 20 * speed_level;
 constexpr double z_speed = 400;
 constexpr double s_speed = 20'000;
+/// By how much "Y Jog Speed +" and "-" change the speed in each millisecond.
 constexpr double jog_change_per_step = 20 * speed_level * Steps::seconds;
 
+// The wiper's times in ms.
 constexpr int wiper_stroke_steps = 500;
 constexpr int wiper_cycle_steps = 2000;
 
+/// Returns true when `word` has this bit. No word has the bit `none`.
 [[nodiscard]] bool has(std::uint64_t word, int bit) {
   return bit != none && has_bit(word, bit);
 }
 
+/// Returns a word with only this bit when `on`. The bit `none` is left out.
 [[nodiscard]] std::uint64_t shown(int bit, bool on) {
   return bit == none ? 0 : bit_if(bit, on);
 }
 
+/// Returns two numbers as one process data object, with the first number in the lower half.
 [[nodiscard]] std::uint64_t pair_of(std::int32_t first, std::int32_t second) {
   return static_cast<std::uint32_t>(first) | std::uint64_t{static_cast<std::uint32_t>(second)} << 32;
 }
@@ -109,7 +136,7 @@ MotionUnit::MotionUnit(int id) : LegacyUnit(id, version_offset) {
     set_input(input, true);
 }
 
-// What the simulated world does to the unit, and sees of it.
+// What the plant and the tests do to the unit, and what they see of it.
 
 void MotionUnit::set_way(Axis axis, const Way& way) {
   const std::scoped_lock lock(state_mutex_);
@@ -148,6 +175,7 @@ void MotionUnit::let_wiper_end_down(bool ends_down) {
 
 void MotionUnit::set_input(Input input, bool on) {
   const std::scoped_lock lock(state_mutex_);
+  // An emergency stops the unit at once, even if nothing moves.
   if (input == Input::emergency && on && !is_on(input)) stop_with(emergency_pressed);
   set_bit(inputs_, static_cast<int>(input), on);
 }
@@ -205,6 +233,7 @@ bool MotionUnit::is_on(Input input) const {
 // What the master wants.
 
 void MotionUnit::take_block(const Block& block) {
+  // The last byte of a block tells which one it is: 0 stands for block 1.
   blocks_[block.back() == 0 ? 0 : 1] = block;
 }
 
@@ -216,6 +245,7 @@ double MotionUnit::speed_at(std::size_t offset) const {
   return field(*blocks_[0], offset, 2) * speed_level;
 }
 
+/// Begins what the master has ordered since the last call, and ends a jog that is no longer held.
 void MotionUnit::obey(Axis axis, std::uint64_t risen) {
   const Handshake& bits = handshake_of(axis);
   const bool is_held = has(commands(1), bits.forward) || has(commands(1), bits.reverse);
@@ -234,6 +264,7 @@ void MotionUnit::obey(Axis axis, std::uint64_t risen) {
 
 void MotionUnit::start_homing(Axis axis) {
   if (axis == Axis::z) return at(axis).home(z_speed, z_speed);
+  // Where the master has given no speed, the usual speed holds.
   const auto given = [this](Field offset) {
     return speed_at(offset) == 0 ? usual_homing_speed : speed_at(offset);
   };
@@ -249,6 +280,7 @@ void MotionUnit::start_move(Axis axis, bool relative) {
   const double speed =
       speed_at(is_x ? (is_commanded(x_backwards) ? x_backward_speed : x_forward_speed) : y_speed);
   if (speed == 0) return stop_with(bits.first_error + invalid_parameter);
+  // Process data 2 have the target of X in the lower half, and that of Y in the upper half.
   const auto target = static_cast<std::int32_t>(commands(2) >> (is_x ? 0 : 32));
   at(axis).move(target, relative, speed, field(*blocks_[0], is_x ? x_anticipation : y_anticipation, 4));
 }
@@ -257,6 +289,7 @@ void MotionUnit::start_jog(Axis axis, bool forward) {
   const double speed = axis == Axis::z ? z_speed : speed_at(axis == Axis::x ? x_jog_speed : y_jog_speed);
   const std::int32_t min = field(*blocks_[0], x_min, 4);
   const std::int32_t max = field(*blocks_[0], x_max, 4);
+  // A jog of X ends at a software limit, if X is referenced and the limits are set.
   std::optional<std::int32_t> end;
   if (axis == Axis::x && at(axis).is_referenced() && min != max) end = forward ? max : min;
   at(axis).jog(forward ? speed : -speed, end);
@@ -265,11 +298,13 @@ void MotionUnit::start_jog(Axis axis, bool forward) {
 void MotionUnit::obey_roll(std::uint64_t risen) {
   LegacyAxis& roll = at(Axis::s);
   if (has_bit(risen, s_home) && may_start()) roll.home(s_speed, s_speed);
+  // A homing is not disturbed by the commands for moving the roll.
   if (roll.motion() == Motion::homing) return;
 
   const bool forward = is_commanded(static_cast<int>(Output::pressure_roll_forward));
+  const bool is_at_end = forward ? roll.is_at_max() : roll.is_at_min();
   const bool runs = is_commanded(static_cast<int>(Output::pressure_roll_move)) && may_start() &&
-                    !is_on(Input::emergency) && !(forward ? roll.is_at_max() : roll.is_at_min());
+                    !is_on(Input::emergency) && !is_at_end;
   if (runs) {
     roll.jog(forward ? s_speed : -s_speed, std::nullopt);
   } else {
@@ -282,6 +317,7 @@ void MotionUnit::obey_wiper(std::uint64_t risen) {
   const bool strokes =
       has_bit(risen, wiper_to_down) || has_bit(risen, wiper_to_home) || has_bit(risen, wiper_to_end);
   if (!(cycles || strokes) || !may_start()) return;
+  // A whole cycle and a stroke to `wiper_to_down` both end down.
   wiper_goal_ = Wiper::down;
   if (has_bit(risen, wiper_to_home)) wiper_goal_ = Wiper::home;
   if (has_bit(risen, wiper_to_end) && !wiper_ends_down_) wiper_goal_ = Wiper::end;
@@ -293,11 +329,11 @@ void MotionUnit::obey_wiper(std::uint64_t risen) {
 
 LegacyUnit::Image MotionUnit::live(int steps, std::uint64_t risen) {
   if (!error_flag_) only_warns_ = false;
-  // First the time that has passed: it is no part of what is commanded now.
+  // The time that has passed goes first, because it is no part of the motions that are commanded now.
   for (; steps > 0; --steps) step();
 
-  if (has_bit(risen, static_cast<int>(Output::reset_drivers)))
-    set_bit(inputs_, static_cast<int>(Input::drives_fault), false);
+  const bool resets_drives = has_bit(risen, static_cast<int>(Output::reset_drivers));
+  if (resets_drives) set_bit(inputs_, static_cast<int>(Input::drives_fault), false);
   for (const Axis axis : commanded_axes) obey(axis, risen);
   obey_roll(risen);
   obey_wiper(risen);
@@ -309,8 +345,10 @@ LegacyUnit::Image MotionUnit::live(int steps, std::uint64_t risen) {
 
 void MotionUnit::step() {
   LegacyAxis& belt = at(Axis::y);
+  // When the master sets both bits, the speed stays as it is.
   const int change = int{is_commanded(y_jog_faster)} - int{is_commanded(y_jog_slower)};
   if (belt.motion() == Motion::jogging && change != 0) {
+    // The speed stays at level 1 at least, so a jog never turns back.
     const double speed = std::max(std::abs(belt.jog_speed()) + change * jog_change_per_step, speed_level);
     belt.set_jog_speed(std::copysign(speed, belt.jog_speed()));
   }
@@ -318,17 +356,21 @@ void MotionUnit::step() {
   for (LegacyAxis& axis : axes_) axis.step();
 
   if (wiper_steps_ > 0 && is_on(Input::emergency)) stop_with(emergency_pressed);
+  // A blocked wiper stays on its way, because its time does not go on.
   if (wiper_steps_ > 0 && !wiper_jammed_ && --wiper_steps_ == 0) wiper_ = wiper_goal_;
 }
 
 void MotionUnit::watch(Axis axis) {
   const LegacyAxis& watched = at(axis);
   const Handshake& errors = handshake_of(axis);
+  // An axis that stands without showing a motion needs no watch.
   if (watched.motion() == Motion::none && watched.motor.speed == 0) return;
   if (is_on(Input::emergency)) return stop_with(emergency_pressed);
-  if (axis == Axis::y ? is_on(Input::rear_door_open) : !is_on(Input::front_door_closed))
-    return stop_with(errors.cover_open);
+  const bool is_cover_open =
+      axis == Axis::y ? is_on(Input::rear_door_open) : !is_on(Input::front_door_closed);
+  if (is_cover_open) return stop_with(errors.cover_open);
   if (axis == Axis::x && is_on(Input::fold_abort)) return stop_with(fold_under_carriage);
+  // A homing may reach the limit switches.
   if (watched.motion() == Motion::homing) return;
   if (watched.motor.speed < 0 && watched.is_at_min()) stop_with(errors.first_error + at_min_switch);
   if (watched.motor.speed > 0 && watched.is_at_max()) stop_with(errors.first_error + at_max_switch);
@@ -342,6 +384,7 @@ void MotionUnit::stop_with(int error_code) {
 void MotionUnit::stop() {
   for (LegacyAxis& axis : axes_) axis.stop();
   wiper_steps_ = 0;
+  // From now on the present error is no mere warning.
   only_warns_ = false;
 }
 
@@ -356,7 +399,8 @@ LegacyUnit::Image MotionUnit::image() const {
   for (const Axis name : commanded_axes) {
     const LegacyAxis& axis = at(name);
     const Handshake& bits = handshake_of(name);
-    const bool opens_at_limits = name == Axis::x;  // its switches are normally closed
+    // The limit switches of X are normally closed, so their bits go off at the limits.
+    const bool opens_at_limits = name == Axis::x;
     status |= shown(bits.homing, axis.motion() == Motion::homing) |
               shown(bits.moving, axis.motion() == Motion::moving) |
               shown(bits.jogging, axis.motion() == Motion::jogging) |
@@ -372,6 +416,7 @@ LegacyUnit::Image MotionUnit::image() const {
             bit_if(executing, wiper_steps_ > 0) | bit_if(wiper_is_down, wiper_ == Wiper::down) |
             bit_if(wiper_at_home, wiper_ == Wiper::home) | bit_if(wiper_at_end, wiper_ == Wiper::end);
 
+  // The unit sends the encoder of S before that of Z.
   const auto& [x, y, z, s] = encoders_;
   return {status, pair_of(x, y), pair_of(s, z),
           last_error_ | std::uint64_t{fold_abort_} << 32 | std::uint64_t{fold_pause_} << 48};

@@ -10,57 +10,72 @@
 
 namespace sim {
 
-/// The motion unit of the legacy machines, with its four axes and the wiper; LegacyUnit tells of its version
-/// and how it is made to fail. Capping, washer, pressure roll and lamps are only wires here. Any thread may
-/// call.
+/// The simulated motion unit of the legacy machines, with its four axes and the wiper. X is the carriage, Y
+/// the belt, Z the height of the heads and S the moving roll, which is also called the pressure roll. The
+/// base LegacyUnit tells of the unit's version and how tests make it fail. Capping, washer, lamps and the
+/// lowering of the pressure roll are only inputs and outputs here. Any thread may call.
 ///
-/// - A motion begins when its command bit rises, and shows as running for 100 ms at least. None begins while
-///   "Error flag" is set without "Warning flag".
-/// - X and Y take their speeds from parameter block 1, at 500 counts per second for a level; a homing with
-///   level 0 runs at 20. Z runs at 400 counts per second; S at 20,000, while "P.Roll move" is on and until
-///   its way ends. All ramps are fixed.
-/// - A move shows as over at its anticipation distance from the target. A jog of a referenced X ends at the
-///   software limits. "Y Jog Speed +" and "-" change a running jog by 20 levels a second.
-/// - The status has the highest speed of the last X motion, in counts per second.
-/// - Its own errors: 3 and 22 for a move of X or Z before its homing; 30 for "Emergency"; 38 for a fold while
-///   X runs; 39 and 90 when the front cover is open while X or Z runs, 32 for the rear one and Y; and, with
-///   100 for X, 200 for Y and 300 for Z added, 1 and 2 at the lower and upper limit switch, 7 before the
-///   first parameter block, 8 for a move at speed 0.
+/// - A motion begins when its command bit is switched on, and shows as running for at least 100 ms. None
+///   begins while "Error flag" is on without "Warning flag".
+/// - X and Y take their speeds from parameter block 1, in levels of 500 counts per second. If a level for the
+///   homing is 0, the homing runs at level 20.
+/// - Z runs at 400 counts per second, and S at 20,000. S runs while "P.Roll move" is on, but not beyond the
+///   ends of its way. "P.Roll fwd-rev" decides the direction.
+/// - Parameter block 1 has an anticipation for X and one for Y. A move of these axes already shows as over
+///   when the axis is only so far away from its target.
+/// - A jog of a referenced X ends at the software limits of parameter block 1. "Y Jog Speed +" and "Y Jog
+///   Speed -" change the speed of a running jog of Y by 20 levels a second.
+/// - The unit's status tells the highest speed of the last motion of X, in counts per second.
+///
+/// The unit stops with an error of its own in these cases:
+/// - 3 and 22: a move of X (3) or Z (22) is ordered before the axis has been homed.
+/// - 30: "Emergency" comes on, or is on while X, Y, Z or the wiper moves.
+/// - 38: the fold sensor "abort" sees a fold while X moves.
+/// - 39 and 90: the front cover is open while X (39) or Z (90) moves.
+/// - 32: the rear cover is open while Y moves.
+/// - 101 and 102, 201 and 202, 301 and 302: X, Y or Z reaches its lower or its upper limit switch.
+/// - 107, 207 and 307: a motion of X, Y or Z is ordered before parameter block 1 has come.
+/// - 108 and 208: a move of X or Y is ordered with speed 0.
 class MotionUnit : public LegacyUnit {
  public:
   explicit MotionUnit(int id);
 
-  // The axes, in encoder counts. Each begins at 1000 on an endless way, unreferenced, with its encoder at 0.
+  // The axes. Places are in encoder counts. At first each axis is at 1000 on a way without ends, has no
+  // reference, and its encoder reads 0.
 
   enum class Axis { x, y, z, s };
   using Way = LegacyAxis::Way;
   void set_way(Axis axis, const Way& way);
-  /// As at power-on there: unreferenced, with its encoder at 0.
+  /// Puts the axis at this place of its way. As after the power is switched on, the axis has no reference,
+  /// and its encoder reads 0.
   void put_at(Axis axis, double counts);
-  /// On its way: 0 is the edge of the home switch, and what the encoder reads once it is homed.
+  /// Returns the place of the axis on its way. Place 0 is the edge of the home switch, where the encoder of a
+  /// homed axis reads 0.
   [[nodiscard]] double position(Axis axis) const;
-  /// Counts per second.
+  /// Returns the speed in counts per second.
   [[nodiscard]] double speed(Axis axis) const;
   [[nodiscard]] bool is_homing(Axis axis) const;
 
-  // The wiper. It begins down; a stroke takes 500 ms, and a whole cycle, which ends down, 2 s.
+  // The wiper. At first it is down. A stroke to another place takes 500 ms. A whole cycle takes 2 s and ends
+  // down.
 
   enum class Wiper { down, home, end, moving };
   [[nodiscard]] Wiper wiper() const;
-  /// Whether the stroke to the end finishes down, as it does at first.
+  /// Sets whether the wiper is down after a stroke to the end, as at first, or stays at the end.
   void let_wiper_end_down(bool ends_down);
 
-  // The wires, with their bit numbers.
+  // The inputs and outputs, with the numbers of their bits.
 
-  /// They rest at 0, but for the three that say otherwise.
+  /// The status bits that the plant and the tests set. All are 0 at first, unless their comment says
+  /// otherwise.
   enum class Input {
-    drives_fault = 2,  ///< "Reset drivers" clears it
+    drives_fault = 2,  ///< the command "Reset drivers" sets it back to 0
     external_stop = 3,
     safety_devices_off = 4,
     fabric_present = 5,  ///< 1 at first
     fold_detected = 6,
     rear_door_open = 7,
-    front_door_closed = 10,  ///< "Front door open", which is inverted; 1 at first
+    front_door_closed = 10,  ///< "Front door open" in the master, but 1 while the door is closed. 1 at first
     rear_pause = 11,
     pressure_roll_down = 12,  ///< "P.Roll status"
     emergency = 13,
@@ -81,9 +96,11 @@ class MotionUnit : public LegacyUnit {
     fold_pause = 54,
   };
   void set_input(Input input, bool on);
+  /// Sets the raw values of the two fold sensors.
   void set_fold_sensors(std::uint16_t abort, std::uint16_t pause);
 
-  /// The bits of the handshakes are read with command_bit().
+  /// The command bits that have a name here. command_bit() reads all others, such as those that begin a
+  /// motion of X.
   enum class Output {
     z_enable = 3,
     capping_enable = 4,
@@ -124,26 +141,28 @@ class MotionUnit : public LegacyUnit {
   };
   [[nodiscard]] bool output(Output output) const;
 
-  /// A field of the last parameter block 1 or 2; none before it has come.
+  /// Returns a number of the last parameter block 1 or 2, or nothing while that block has not come yet.
   [[nodiscard]] std::optional<std::int32_t> parameter(int block, std::size_t offset, std::size_t size) const;
 
-  // What goes wrong.
+  // These functions make the unit fail, or behave in other ways that a master has to cope with.
 
-  /// Sets "Error flag" with this code together with "Warning flag": motions go on.
+  /// Sets "Error flag" with this code, together with "Warning flag". So the motions go on.
   void warn(std::uint16_t error_code);
-  /// It cannot move; its motion goes on showing as running.
+  /// Blocks the axis, or frees it again. The motion of a blocked axis goes on showing as running.
   void jam(Axis axis, bool jammed);
   void jam_wiper(bool jammed);
-  /// From now on it shows the encoders only as they are at each "Encoder req.".
+  /// Makes the unit read its encoders only when "Encoder req." is switched on. At first it always shows their
+  /// present values.
   void latch_encoders();
 
+  /// What a master can demand of the unit. Each comment says what happens when the unit ignores the demand.
   enum class Demand {
     start,            ///< no motion of an axis or the wiper begins
-    jog_release,      ///< a jog goes on
+    jog_release,      ///< a jog goes on when its command bit is switched off
     encoder_request,  ///< "Enc.fetch ready" stays off
-    encoder_release,  ///< it is always on
+    encoder_release,  ///< "Enc.fetch ready" is always on
   };
-  /// The unit does not answer this demand of its master.
+  /// Makes the unit ignore this demand of its master, or obey it again.
   void ignore(Demand demand, bool ignored = true);
 
  private:
@@ -151,38 +170,46 @@ class MotionUnit : public LegacyUnit {
   void take_block(const Block& block) override;
   void stop() override;
 
-  // These want state_mutex_ held.
+  // These functions may only be called with state_mutex_ held.
   [[nodiscard]] bool ignores(Demand demand) const;
   [[nodiscard]] bool is_on(Input input) const;
+  /// Returns true when no error keeps motions from beginning.
   [[nodiscard]] bool may_start() const;
+  /// Stops everything, and shows an error with this code.
   void stop_with(int error_code);
+  /// Returns the speed at this place of parameter block 1, in counts per second.
   [[nodiscard]] double speed_at(std::size_t offset) const;
+  // These functions begin and end the motions that the master's commands ask for. `risen` has the command
+  // bits that were switched on since the last call.
   void obey(Axis axis, std::uint64_t risen);
   void start_homing(Axis axis);
   void start_move(Axis axis, bool relative);
   void start_jog(Axis axis, bool forward);
   void obey_roll(std::uint64_t risen);
   void obey_wiper(std::uint64_t risen);
+  /// Moves everything on by one millisecond.
   void step();
+  /// Stops the unit with an error if something is in the way of this axis while it moves.
   void watch(Axis axis);
   void read_encoders();
+  /// Returns what the unit sends now.
   [[nodiscard]] Image image() const;
   [[nodiscard]] LegacyAxis& at(Axis axis) { return axes_[static_cast<std::size_t>(axis)]; }
   [[nodiscard]] const LegacyAxis& at(Axis axis) const { return axes_[static_cast<std::size_t>(axis)]; }
 
   std::array<LegacyAxis, 4> axes_;
   bool latches_encoders_ = false;
-  std::array<std::int32_t, 4> encoders_{};  ///< as shown
-  std::array<std::optional<Block>, 2> blocks_;
+  std::array<std::int32_t, 4> encoders_{};      ///< the values that the unit shows
+  std::array<std::optional<Block>, 2> blocks_;  ///< the parameter blocks 1 and 2, once they have come
   std::uint64_t inputs_ = 0;
   std::uint16_t fold_abort_ = 0;
   std::uint16_t fold_pause_ = 0;
-  bool only_warns_ = false;
+  bool only_warns_ = false;   ///< "Warning flag": the present error lets the motions go on
   std::uint8_t ignored_ = 0;  ///< a bit for each Demand
 
   Wiper wiper_ = Wiper::down;
-  Wiper wiper_goal_ = Wiper::down;
-  int wiper_steps_ = 0;  ///< that its stroke still takes
+  Wiper wiper_goal_ = Wiper::down;  ///< where the present stroke ends
+  int wiper_steps_ = 0;             ///< the milliseconds that the present stroke or cycle still takes
   bool wiper_ends_down_ = true;
   bool wiper_jammed_ = false;
 };
