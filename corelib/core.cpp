@@ -10,6 +10,7 @@ namespace {
 using Platform = Singleton<system::PlatformManager>;
 using Log = Singleton<log::LogManager>;
 
+/// The flags of the last initialize(). shutdown() learns from them whether there is a log manager to destroy.
 int started_with = 0;
 
 }  // namespace
@@ -22,6 +23,7 @@ bool initialize(int flags) {
 }
 
 void shutdown() {
+  // The log manager goes first, because its thread uses the platform object.
   if (started_with & with_log_manager) Log::destroy();
   Platform::destroy();
 }

@@ -10,13 +10,16 @@
 #include "corelib/memory/allocators.h"
 #include "corelib/text.h"
 
-/// Numbers from and to narrow or wide text, in the C locale. Any thread may call.
+/// Conversions between numbers and text, which may be narrow (UTF-8) or wide. Fractions have a decimal point,
+/// whatever the language of the computer. Any thread may call.
 namespace tw::utils {
 
-/// 0 unless the whole text, without any blank, is a number that T holds. For an unsigned T a minus counts
-/// back from the end of its range. T is one of those below.
+/// Returns the number that the text holds. Returns 0 when the whole text is not one number that fits T, so a
+/// blank before or after the number gives 0 too. With an unsigned T the text "-1" gives the highest value of
+/// T, and "-2" the value below. T is one of the types that the functions below use.
 template <class T>
 [[nodiscard]] T to_number(std::string_view text);
+/// Returns true for the text "true", and false for any other.
 template <>
 [[nodiscard]] bool to_number(std::string_view text);
 template <class T>
@@ -24,7 +27,7 @@ template <class T>
   return to_number<T>(text::wide_to_utf8(text));
 }
 
-/// The low byte of a number of 16 bits.
+/// Returns the low byte of a number that fits 16 bits, so the text "300" gives 44.
 [[nodiscard]] std::uint8_t to_uint8(const auto& text) {
   return static_cast<std::uint8_t>(to_number<std::uint16_t>(text));
 }
@@ -49,15 +52,17 @@ template <class T>
 [[nodiscard]] double to_double(const auto& text) {
   return to_number<double>(text);
 }
-/// True for "true" alone.
+/// Returns true for the text "true", and false for any other.
 [[nodiscard]] bool to_bool(const auto& text) {
   return to_number<bool>(text);
 }
 
-/// With as many digits as it takes to read the same value back: 9 and 17.
+/// These functions write up to 9 digits for a float, and up to 17 for a double. So many digits always give
+/// exactly the same value when they are read back. But the text is not the shortest one: 0.1f becomes
+/// "0.100000001".
 [[nodiscard]] std::string to_string(float value);
 [[nodiscard]] std::string to_string(double value);
-/// Bytes are written as numbers too; a bool as "true" or "false".
+/// Writes a byte as a number, not as a character, and a bool as "true" or "false".
 template <std::integral T>
 [[nodiscard]] std::string to_string(T value) {
   if constexpr (std::is_same_v<T, bool>) return value ? "true" : "false";
@@ -70,9 +75,10 @@ template <std::integral T>
 using NumberSet = std::unordered_set<std::uint32_t, std::hash<std::uint32_t>, std::equal_to<>,
                                      memory::StdAllocator<std::uint32_t>>;
 
-/// Of a list with commas, whose items may have white space around them. One that is no number counts as 0.
+/// Returns the numbers of a list such as "1, 2, 17". White space around a number is ignored. An item that is
+/// not a number counts as 0.
 [[nodiscard]] NumberSet parse_number_set(std::string_view text);
-/// With commas, in the set's own order.
+/// Returns the numbers as a list with commas. The list is not sorted.
 [[nodiscard]] std::string join_numbers(const NumberSet& numbers);
 
 }  // namespace tw::utils

@@ -2,13 +2,19 @@
 
 namespace tw {
 
-/// An object of which the process has at most one, created and destroyed at chosen moments that must not
-/// overlap any use. T derives from Singleton<T>::Dynamic, first of its bases, and keeps its constructor
-/// protected.
+/// Gives access to the only object of the class T in this process. There are two kinds of such classes:
+///
+/// A T that derives from Singleton<T>::Dynamic has its object from create() to destroy(). No other thread may
+/// use the object or this class during these two calls.
+///
+/// A T that derives from Singleton<T>::Static<1> has its object from the first use to the end of the program.
+///
+/// In both cases T keeps its constructor protected, so that nobody makes a second object.
 template <class T>
 class Singleton {
  public:
-  /// Makes the object known before the rest of it is built, and forgets it last.
+  /// The base class of a T whose object lives from create() to destroy(). It has to be the first base class
+  /// of T, so that instance() already returns the object while the rest of T is being built.
   class Dynamic {
    public:
     Dynamic(const Dynamic&) = delete;
@@ -19,8 +25,8 @@ class Singleton {
     Dynamic() { instance_ = this; }
   };
 
-  /// The other kind, for a T that derives from this class: made at its first use, by one thread while others
-  /// wait, and destroyed when the program ends. The number only tells apart bases of the same T.
+  /// The base class of a T whose object is made at its first use. When several threads use the object for the
+  /// first time at once, one of them makes it and the others wait. The value of `N` has no effect.
   template <int N>
   class Static {
    public:
@@ -28,7 +34,8 @@ class Singleton {
     Static& operator=(const Static&) = delete;
     virtual ~Static() = default;
 
-    /// Passes on what T's constructor throws, and then tries again at the next use.
+    /// Returns the object, and makes it if necessary. When T's constructor throws, the exception goes to the
+    /// caller, and the next call tries again.
     [[nodiscard]] static T& instance() {
       static Impl object;
       return object;
@@ -38,21 +45,24 @@ class Singleton {
     Static() = default;
 
    private:
+    /// The class of the object. It derives from T, so it may call T's protected constructor.
     class Impl final : public T {};
   };
 
-  /// Does nothing when there is one.
+  /// Makes the object. Does nothing when the object already exists.
   static void create() {
-    if (!exists()) new DynamicAccessor;
+    if (!exists()) new DynamicAccessor;  // the constructor of Dynamic notes the object in `instance_`
   }
+  /// Deletes the object, if it exists.
   static void destroy() { delete instance_; }
 
-  /// Null while there is none.
+  /// Returns the object of a T that derives from Dynamic, or null while there is no object.
   [[nodiscard]] static T* instance() { return static_cast<T*>(instance_); }
   [[nodiscard]] static bool exists() { return instance_ != nullptr; }
 
  private:
-  /// What is created: it may call the protected constructor.
+  /// The class of the object that create() makes. It derives from T, so it may call T's protected
+  /// constructor.
   class DynamicAccessor final : public T {};
 
   static inline Dynamic* instance_ = nullptr;

@@ -12,6 +12,7 @@ namespace tw::text {
 
 namespace {
 
+/// Returns true for `encoding_ansi` and false for `encoding_utf8`. Throws tw::Exception for any other number.
 bool is_ansi(Encoding encoding) {
   if (encoding != encoding_ansi && encoding != encoding_utf8) {
     throw Exception(fmt::format("unsupported encoding '{}'", static_cast<std::uint32_t>(encoding)));

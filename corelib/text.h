@@ -4,14 +4,20 @@
 #include <string>
 #include <string_view>
 
-/// Conversions between narrow text and wide text, which has one code point per wchar_t. Narrow text is UTF-8.
-/// Where a name says "ansi", bytes of old files are understood too: what is not valid UTF-8 is read as
-/// Windows-1252. Bad input becomes U+FFFD.
+/// Conversions between narrow and wide text. Narrow text is a std::string in UTF-8. Wide text is a
+/// std::wstring with one Unicode character (code point) per wchar_t.
+///
+/// The functions with "ansi" in their names also read the text of old files: narrow text that is not valid
+/// UTF-8 is taken for Windows-1252. They write UTF-8 like the others. What cannot be converted becomes
+/// U+FFFD, the replacement character.
 namespace tw::text {
 
+/// Says which of the conversions encoded_to_wide() and wide_to_encoded() use: those with "ansi" in their
+/// names, or those with "utf8".
 enum Encoding : std::uint32_t { encoding_ansi = 0, encoding_utf8 = 1 };
 
-/// Called at the start and the end of the platform object. The conversions need no preparation.
+/// The platform object calls initialize() when it is made, and cleanup() when it is destroyed. Both do
+/// nothing, because the conversions need no preparation.
 [[nodiscard]] inline bool initialize() {
   return true;
 }
@@ -22,16 +28,18 @@ inline void cleanup() {}
 [[nodiscard]] std::string wide_to_ansi(std::wstring_view text);
 [[nodiscard]] std::string wide_to_utf8(std::wstring_view text);
 
-/// These throw tw::Exception for an encoding that does not exist.
+/// These functions throw tw::Exception when `encoding` is none of the values above.
 [[nodiscard]] std::wstring encoded_to_wide(std::string_view text, Encoding encoding);
 [[nodiscard]] std::string wide_to_encoded(std::wstring_view text, Encoding encoding);
 
-/// By the global locale, which the program leaves at "C": ASCII letters only.
+/// These functions ignore or change the case of ASCII letters only. They follow the global C++ locale, which
+/// the program leaves at "C".
 [[nodiscard]] bool iequals(std::wstring_view a, std::wstring_view b);
 [[nodiscard]] std::wstring to_lower(std::wstring_view text);
 [[nodiscard]] std::wstring to_upper(std::wstring_view text);
 
-/// Wide text also goes by the name "unicode".
+/// Other names of the conversions above, in which wide text is called "unicode". `unicode_to_wide` and
+/// `wide_to_unicode` only copy the text.
 inline constexpr auto& ansi_to_unicode = ansi_to_wide;
 inline constexpr auto& utf8_to_unicode = utf8_to_wide;
 inline constexpr auto& encoded_to_unicode = encoded_to_wide;

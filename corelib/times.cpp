@@ -17,10 +17,13 @@ namespace posix = boost::posix_time;
 
 namespace {
 
+/// Returns 1970-01-01 00:00:00.
 ptime epoch() {
   return ptime(gregorian::date(1970, 1, 1));
 }
 
+/// Returns the date and the time of day in the form that platform/clock.h works with. The weekday is not set,
+/// and the fraction of the second is left out.
 plat::Calendar fields_of(const ptime& time) {
   const auto date = time.date().year_month_day();
   const auto of_day = time.time_of_day();
@@ -32,6 +35,7 @@ plat::Calendar fields_of(const ptime& time) {
           static_cast<int>(of_day.seconds())};
 }
 
+/// Returns the part of the time that is less than a second.
 posix::time_duration fraction_of(const ptime& time) {
   return posix::microseconds(time.time_of_day().total_microseconds() % 1'000'000);
 }
@@ -41,6 +45,7 @@ posix::time_duration fraction_of(const ptime& time) {
 ptime make_ptime(std::uint16_t year, std::uint16_t month, std::uint16_t day, std::uint16_t hour,
                  std::uint16_t minute, std::uint16_t second, std::uint16_t millisecond) {
   try {
+    // gregorian::date throws when the date does not exist, or lies outside of the years 1400 to 9999.
     const ptime midnight(gregorian::date(year, month, day));
     return midnight + posix::time_duration(hour, minute, second) + posix::milliseconds(millisecond);
   } catch (const std::out_of_range&) {
@@ -86,6 +91,8 @@ std::string format_timestamp(const ptime& time) {
 }
 
 ptime parse_timestamp(std::string_view text) {
+  // The point that may stand behind the 14 digits of date and time. Up to three digits of milliseconds
+  // follow.
   constexpr std::size_t point = 14;
   if (text.size() < point || text.size() > point + 4) return posix::not_a_date_time;
   const auto field = [&](std::size_t begin, std::size_t length) {

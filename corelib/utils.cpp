@@ -16,9 +16,12 @@ namespace tw::utils {
 
 namespace {
 
+/// Does the work of both functions split().
 template <class Container>
 std::uint32_t split_into(std::string_view text, Container& pieces, std::string_view separators) {
-  Container found;  // the text may be one of `pieces`
+  Container found;  // `pieces` is replaced at the end only, because `text` may be one of its elements
+  // Each turn finds the next piece: it begins at a character that is no separator, and ends before the next
+  // separator.
   for (std::size_t end = 0, begin; (begin = text.find_first_not_of(separators, end)) != text.npos;) {
     end = text.find_first_of(separators, begin);
     found.insert(found.end(), std::string(text.substr(begin, end - begin)));
@@ -27,6 +30,7 @@ std::uint32_t split_into(std::string_view text, Container& pieces, std::string_v
   return static_cast<std::uint32_t>(pieces.size());
 }
 
+/// Does the work of both functions join().
 template <class Char, class View = std::basic_string_view<Char>>
 std::basic_string<Char> joined(View first, View second, View separator) {
   std::basic_string<Char> text(first);
@@ -62,6 +66,7 @@ std::string format(const char* pattern, ...) {
 
 std::string vformat(const char* pattern, std::va_list arguments) {
   if (!pattern) return {};
+  // An argument list can be walked through only once. So a copy of it serves to find the length of the text.
   std::va_list counted;
   va_copy(counted, arguments);
   const int length = std::vsnprintf(nullptr, 0, pattern, counted);
@@ -99,7 +104,8 @@ bool files_equal(std::string_view a, std::string_view b) {
     const std::uint32_t count = first.read(of_first.data(), piece);
     if (second.read(of_second.data(), piece) != count) return false;
     if (!std::equal(of_first.begin(), of_first.begin() + count, of_second.begin())) return false;
-    // A read that failed falls short as well.
+    // The files have been equal so far, and this piece is not a full one. That can mean the end of the files,
+    // but also that reading has failed.
     if (count < piece) return first.eof() && second.eof();
   }
 }

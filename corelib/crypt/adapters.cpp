@@ -14,12 +14,12 @@ namespace {
 constexpr const char* seek_error = "StreamStore: seek error";
 constexpr const char* layer_error = "layer write error";
 
-/// Whether a buffer or stream took all of the bytes.
+/// Writes the bytes to a buffer or stream. Returns true when it took all of them.
 bool write_all(auto& target, const byte* bytes, size_t count) {
   return count <= tw::io::Buffer::max_size && target.write(bytes, static_cast<std::uint32_t>(count)) == count;
 }
 
-/// Puts a stream's position back at the end of its life.
+/// Remembers the position of a stream, and puts the stream back there at the end of the guard's life.
 class PositionGuard {
  public:
   explicit PositionGuard(IStream& stream) : stream_(stream) {}
@@ -63,17 +63,21 @@ size_t StreamStore::TransferTo2(BufferedTransformation& target, lword& count, co
   const lword wanted = std::exchange(count, 0);
   while (stream_ && count < wanted) {
     if (waiting_ == 0) {
-      // A queue makes all the room that it is asked for, and "everything" is asked as the largest number.
+      // The size of a piece has a limit. A caller that wants everything asks for the largest number, and a
+      // target such as a queue would try to provide that much space.
       const size_t asked = std::min<lword>(wanted - count, 64 * 1024);
-      size_t room = 1024;  // of our own space, where the target offers none
-      space_ = HelpCreatePutSpace(target, channel, 1, asked, room);
+      // This call finds space for up to `asked` bytes: that of the target or, if the target offers none, a
+      // space of our own with `room` bytes. Afterwards `room` is the size of the space that was found.
+      size_t room = 1024;
+      space_ = HelpCreatePutSpace(target, channel, /*minSize=*/1, asked, room);
       waiting_ = stream_->read(space_, static_cast<std::uint32_t>(std::min(room, asked)));
     }
     if (waiting_ == 0) {
       if (rest() > 0) throw Exception(Exception::IO_ERROR, "StreamStore: read error");
       break;
     }
-    // No bytes count as waiting while the target may throw: the space that holds them can be gone then.
+    // While the target takes the bytes, `waiting_` is 0. If the target throws, the bytes must not be offered
+    // again, because the space that holds them can be gone.
     const std::uint32_t offered = std::exchange(waiting_, 0);
     if (const size_t blocked = target.ChannelPutModifiable2(channel, space_, offered, 0, blocking)) {
       waiting_ = offered;
@@ -93,6 +97,7 @@ size_t StreamStore::CopyRangeTo2(BufferedTransformation& target, lword& begin, l
   }
   lword count = end - begin;
   const size_t blocked = StreamStore(stream_).TransferTo2(target, count, channel, blocking);
+  // `count` is now the number of bytes that were copied.
   begin += count;
   return blocked;
 }
@@ -115,7 +120,8 @@ bool StreamLayerSink::IsolatedFlush(bool /*hardFlush*/, bool /*blocking*/) {
 
 size_t PEMStripper::Put2(const byte* bytes, size_t count, int messageEnd, bool blocking) {
   constexpr int dashes_of_marker = 10;
-  // Output() notes this in m_continueAt when it blocks; the caller then comes again with the same bytes.
+  // Output() sets `m_continueAt` to this number when the attachment would block. The caller then calls this
+  // function again with the same bytes, and the loop goes on at the byte that was not taken.
   constexpr int blocked_mark = 1;
   if (m_continueAt != blocked_mark) m_inputPosition = 0;
   for (; m_inputPosition < count; ++m_inputPosition) {

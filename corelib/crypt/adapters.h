@@ -9,11 +9,13 @@
 #include "corelib/io/buffer.h"
 #include "corelib/io/istream.h"
 
-/// The library's buffers and streams as the ends of a Crypto++ pipeline. Failures are thrown as
-/// CryptoPP::Exception; an attachment belongs to what it is attached to.
+/// These classes connect the library's buffers and streams with Crypto++, which sends bytes through a
+/// pipeline: a source gives them, filters change them and a sink takes them. Each part of a pipeline owns the
+/// next part, which is called its attachment. With `pumpAll` a source sends all its bytes through the
+/// pipeline already in its constructor. Failures are thrown as CryptoPP::Exception.
 namespace CryptoPP {
 
-/// Writes at the cursor of a buffer that outlives it.
+/// A sink that writes into a buffer, from the buffer's cursor on. The buffer must outlive the sink.
 class BufferSink : public Bufferless<Sink> {
  public:
   explicit BufferSink(tw::io::Buffer& target) : target_(target) {}
@@ -23,47 +25,59 @@ class BufferSink : public Bufferless<Sink> {
   tw::io::Buffer& target_;
 };
 
-/// All bytes of a buffer that outlives it, wherever its cursor stands.
+/// A source that gives all bytes of a buffer, wherever the buffer's cursor stands. The buffer must outlive
+/// the source.
 class BufferSource : public StringSource {
  public:
   BufferSource(const tw::io::Buffer& buffer, bool pumpAll)
       : StringSource(buffer.data(), buffer.size(), pumpAll) {}
 };
+/// Another name of the same class.
 using MemorySource = BufferSource;
 
-/// The rest of a stream; nothing without one. Initialisation takes the stream from the parameter
-/// "InputStreamPointer", a std::shared_ptr<tw::io::IStream>*.
+/// Offers the bytes of a stream to Crypto++, from the stream's position to its end. Without a stream there
+/// are no bytes.
 class StreamStore : public Store, private FilterPutSpaceHelper {
  public:
   explicit StreamStore(std::shared_ptr<tw::io::IStream> stream = nullptr) : stream_(std::move(stream)) {}
 
   lword MaxRetrievable() const override { return waiting_ + rest(); }
   bool AnyRetrievable() const override { return MaxRetrievable() > 0; }
-  /// At most to the end.
+  /// Moves the stream's position forward, at most to the end, and returns by how many bytes.
   lword Skip(lword count = LWORD_MAX) override;
-  /// What a target did not take, because it would have had to block, is offered again by the next call.
+  /// Moves up to `count` bytes to the target, and sets `count` to the number that the target took. A target
+  /// that must not wait (`blocking` is false) can refuse bytes. The next call then offers the same bytes
+  /// again.
   size_t TransferTo2(BufferedTransformation& target, lword& count,
                      const std::string& channel = DEFAULT_CHANNEL, bool blocking = true) override;
-  /// Leaves the stream's position where it was.
+  /// Copies the bytes from `begin` to `end`, counted from the stream's position, to the target. The position
+  /// stays where it is.
   size_t CopyRangeTo2(BufferedTransformation& target, lword& begin, lword end = LWORD_MAX,
                       const std::string& channel = DEFAULT_CHANNEL, bool blocking = true) const override;
 
  private:
+  /// Takes the stream from the parameter "InputStreamPointer", which is a pointer to a std::shared_ptr of the
+  /// stream. Without this parameter there is no stream. Crypto++ calls this function when somebody
+  /// initialises the store anew, and StreamSource does so in its constructor.
   void StoreInitialize(const NameValuePairs& parameters) override;
+  /// Returns how many bytes lie between the stream's position and its end.
   lword rest() const;
 
   std::shared_ptr<tw::io::IStream> stream_;
+  /// The place of the bytes that were read last. It is offered by the target, or else by
+  /// FilterPutSpaceHelper.
   byte* space_ = nullptr;
-  std::uint32_t waiting_ = 0;  ///< bytes in `space_` that are read and not yet taken
+  std::uint32_t waiting_ = 0;  ///< how many bytes in `space_` the target has not yet taken
 };
 
+/// A source that gives the bytes of a stream, from the stream's position to its end.
 class StreamSource : public SourceTemplate<StreamStore> {
  public:
   StreamSource(std::shared_ptr<tw::io::IStream> stream, bool pumpAll,
                BufferedTransformation* attachment = nullptr);
 };
 
-/// Writes to a stream.
+/// A sink that writes to a stream.
 class StreamLayerSink : public Sink {
  public:
   explicit StreamLayerSink(std::shared_ptr<tw::io::IStream> stream) : stream_(std::move(stream)) {}
@@ -74,15 +88,16 @@ class StreamLayerSink : public Sink {
   std::shared_ptr<tw::io::IStream> stream_;
 };
 
-/// Drops the markers of a PEM text, "-----BEGIN ...-----": everything from one dash up to the tenth, even in
-/// a later message. The ends of their lines stay.
+/// A filter that takes the marker lines out of a PEM text, such as "-----BEGIN KEY-----". It drops everything
+/// from a dash to the ninth dash after it, so a single dash in the text begins a marker too. The count of
+/// dashes goes on in the next message. The line ends behind the markers stay.
 class PEMStripper : public Bufferless<Filter> {
  public:
   explicit PEMStripper(BufferedTransformation* attachment = nullptr) { Detach(attachment); }
   size_t Put2(const byte* bytes, size_t count, int messageEnd, bool blocking) override;
 
  private:
-  int dashes_ = 0;
+  int dashes_ = 0;  ///< how many dashes of the current marker have passed, or 0 outside of markers
 };
 
 }  // namespace CryptoPP

@@ -20,8 +20,11 @@ using CryptoPP::byte;
 
 namespace {
 
+/// An authentication code, as Key::hmac() returns it.
 using Code = std::array<byte, Key::hmacSize()>;
 
+/// Gives the key and its initialisation vector to the cipher. A key without a vector counts as one whose
+/// vector is all zeros. Throws when the key or the vector has a length that the cipher does not take.
 void set_key(CryptoPP::SymmetricCipher& cipher, const Key& key) {
   const io::Buffer& iv = key.iv();
   if (!iv.empty() && iv.size() != cipher.IVSize()) throw Exception("Invalid iv length");
@@ -29,7 +32,8 @@ void set_key(CryptoPP::SymmetricCipher& cipher, const Key& key) {
   cipher.SetKeyWithIV(key.key().data(), key.key().size(), iv.empty() ? zeros.data() : iv.data());
 }
 
-/// So that a long text is not moved again and again as it grows.
+/// Reserves `size` bytes in the buffer, so that a long text is not moved again and again as it grows. Throws
+/// when there is no memory.
 void make_room(io::Buffer& buffer, std::uint64_t size) {
   if (!buffer.reserve(size)) throw std::bad_alloc();
 }
@@ -37,7 +41,7 @@ void make_room(io::Buffer& buffer, std::uint64_t size) {
 }  // namespace
 
 io::Buffer finish_digest(CryptoPP::HashTransformation& hash, const void* bytes, std::uint32_t count) {
-  io::Buffer digest(hash.DigestSize());
+  io::Buffer digest(/*granularity=*/hash.DigestSize());
   if (!digest.ensureSize(hash.DigestSize())) throw std::bad_alloc();
   hash.CalculateDigest(digest.data(), static_cast<const byte*>(bytes), count);
   return digest;
@@ -45,8 +49,11 @@ io::Buffer finish_digest(CryptoPP::HashTransformation& hash, const void* bytes, 
 
 io::Buffer finish_file_digest(CryptoPP::HashTransformation& hash, std::string_view path) {
   CryptoPP::FileSource file(plat::host_path(plat::utf8_from_any(path)).c_str(), false);
+  // `file` deletes the filter in the end, because a filter belongs to what it is attached to.
   file.Attach(std::make_unique<CryptoPP::HashFilter>(hash).release());
-  file.Pump();  // all bytes, but not the end of the message, which would finish the digest
+  // Pump() hands over all bytes of the file, but does not end the message. At the end of a message HashFilter
+  // would take the digest from `hash`, and finish_digest() would find nothing there.
+  file.Pump();
   return finish_digest(hash, nullptr, 0);
 }
 
@@ -55,6 +62,7 @@ bool encrypt_with(CryptoPP::SymmetricCipher& cipher, const Key& key, const void*
   if (!attempt([&] { set_key(cipher, key); })) return false;
   return refill(out, [&](io::Buffer& text) {
     make_room(text, std::uint64_t{count} + (authenticate ? Key::hmacSize() : 0));
+    // The encrypted authentication code comes first, and the encrypted bytes follow.
     if (authenticate) {
       Code code;
       cipher.ProcessData(code.data(), key.hmac(bytes, count).data(), code.size());
@@ -77,7 +85,8 @@ bool decrypt_with(CryptoPP::SymmetricCipher& cipher, const Key& key, const void*
     make_room(text, count - code_size);
     pass_through(CryptoPP::StreamTransformationFilter(cipher), first + code_size, count - code_size, text);
     if (!authenticate) return;
-    // In a time that does not tell where they differ.
+    // VerifyBufsEqual takes the same time wherever the two codes differ. So that time does not help an
+    // attacker to guess the code.
     if (!CryptoPP::VerifyBufsEqual(key.hmac(text.data(), text.size()).data(), code.data(), code_size)) {
       throw Exception("wrong authentication code");
     }
@@ -103,6 +112,7 @@ bool refill(io::Buffer& out, const std::function<void(io::Buffer&)>& fill) {
 
 void pass_through(CryptoPP::BufferedTransformation&& filter, const void* bytes, std::size_t count,
                   io::Buffer& out) {
+  // `filter` deletes the sink in the end, because a sink belongs to what it is attached to.
   filter.Attach(std::make_unique<CryptoPP::BufferSink>(out).release());
   filter.Put(static_cast<const byte*>(bytes), count);
   filter.MessageEnd();

@@ -10,10 +10,12 @@
 #include "corelib/crypt/key.h"
 #include "corelib/io/buffer.h"
 
-/// CryptManager's digests and cipher, for any algorithm of Crypto++. Any thread may call.
+/// The parts of CryptManager's digests and cipher that are the same for each algorithm of Crypto++. Any
+/// thread may call.
 namespace tw::crypt {
 
-/// Feeds the hash its last bytes, or a whole file, and returns its digest. A file that cannot be read throws.
+/// These functions give the last bytes of a message, or a whole file, to the hash and return the digest of
+/// the message. finish_file_digest() throws when the file cannot be read.
 [[nodiscard]] io::Buffer finish_digest(CryptoPP::HashTransformation& hash, const void* bytes,
                                        std::uint32_t count);
 [[nodiscard]] io::Buffer finish_file_digest(CryptoPP::HashTransformation& hash, std::string_view path);
@@ -30,7 +32,8 @@ template <class Algorithm>
   return finish_file_digest(hash, path);
 }
 
-/// As CryptManager::encrypt and decrypt, with a cipher that is yet to be keyed.
+/// These functions do the work of CryptManager::encrypt() and decrypt() with any cipher. The cipher need not
+/// have a key yet, because it gets `key` here.
 [[nodiscard]] bool encrypt_with(CryptoPP::SymmetricCipher& cipher, const Key& key, const void* bytes,
                                 std::uint32_t count, io::Buffer& out, bool authenticate);
 [[nodiscard]] bool decrypt_with(CryptoPP::SymmetricCipher& cipher, const Key& key, const void* bytes,
@@ -50,12 +53,13 @@ template <class BlockCipher>
   return decrypt_with(cipher, key, bytes, count, out, authenticate);
 }
 
-/// False when `work` throws.
+/// Runs `work`. Returns false when `work` throws an exception, and true when it does not.
 [[nodiscard]] bool attempt(const std::function<void()>& work);
-/// Lets `fill` build the new content of `out` aside, so that it may read the old one. When it throws, `out`
-/// is left empty and the result is false.
+/// Replaces the content of `out` by what `fill` writes into the buffer that it is given. That is a new
+/// buffer, so `fill` may still read the old content of `out`. When `fill` throws, `out` is left empty and the
+/// result is false.
 [[nodiscard]] bool refill(io::Buffer& out, const std::function<void(io::Buffer&)>& fill);
-/// Passes the bytes through the filter, as one message, and writes what comes out at the cursor of `out`.
+/// Sends the bytes through the filter as one message, and writes the filter's output at the cursor of `out`.
 void pass_through(CryptoPP::BufferedTransformation&& filter, const void* bytes, std::size_t count,
                   io::Buffer& out);
 

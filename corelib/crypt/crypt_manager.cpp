@@ -1,6 +1,6 @@
 #include "corelib/crypt/crypt_manager.h"
 
-// MD4 and MD5 are offered only to those who say that they know them to be weak.
+// Without this macro, the headers of MD4 and MD5 warn that these algorithms are weak.
 #define CRYPTOPP_ENABLE_NAMESPACE_WEAK 1
 #include <cryptopp/aes.h>
 #include <cryptopp/base64.h>
@@ -23,9 +23,11 @@ using CryptoPP::byte;
 
 namespace {
 
+/// The ways in which CryptManager encrypts and signs with RSA keys.
 using Encryption = CryptoPP::RSAES<CryptoPP::OAEP<CryptoPP::SHA1>>;
 using Signature = CryptoPP::RSASS<CryptoPP::PKCS1v15, CryptoPP::SHA1>;
 
+/// A type of hash, with the functions that compute such a digest of bytes and of a file.
 struct Digester {
   HashType type;
   io::Buffer (*of_bytes)(const void*, std::uint32_t);
@@ -45,6 +47,7 @@ constexpr std::array digesters{
     digester<CryptoPP::SHA512>(hash_sha512),
 };
 
+/// Writes what the encoder makes of the bytes into `out`. Returns false when that fails.
 bool encode(CryptoPP::BufferedTransformation&& encoder, const void* bytes, std::uint32_t count,
             std::string& out) {
   io::Buffer text;
@@ -54,6 +57,8 @@ bool encode(CryptoPP::BufferedTransformation&& encoder, const void* bytes, std::
   return encoded;
 }
 
+/// Writes what the decoder makes of the text into `out`, whose cursor then stands at the start. Returns false
+/// when that fails.
 bool decode(CryptoPP::BufferedTransformation&& decoder, std::string_view text, io::Buffer& out) {
   return refill(out, [&](io::Buffer& bytes) {
     pass_through(std::move(decoder), text.data(), text.size(), bytes);
@@ -61,6 +66,8 @@ bool decode(CryptoPP::BufferedTransformation&& decoder, std::string_view text, i
   });
 }
 
+/// Reads the RSA key of `scheme`, which encrypts, decrypts, signs or verifies. Returns false when the bytes
+/// are no such key.
 bool read_key(CryptoPP::AsymmetricAlgorithm& scheme, const io::Buffer& der) {
   return attempt([&] {
     CryptoPP::BufferSource source(der, true);
@@ -73,7 +80,8 @@ void write_key(const CryptoPP::CryptoMaterial& key, io::Buffer& der) {
   key.Save(sink);
 }
 
-/// Passes the bytes through the Filter of an RSA Scheme.
+/// Encrypts, decrypts or signs the bytes with an RSA key and writes the result into `out`. `Scheme` is the
+/// operation of Crypto++, and `Filter` the class that sends bytes through it.
 template <class Scheme, class Filter>
 bool apply_key(const io::Buffer& key, const void* bytes, std::uint32_t count, io::Buffer& out) {
   Scheme scheme;
@@ -87,7 +95,8 @@ bool apply_key(const io::Buffer& key, const void* bytes, std::uint32_t count, io
 }  // namespace
 
 CryptManager::CryptManager() {
-  // A system without randomness shows at the first use, not in the middle of some operation.
+  // This object is made only to try the system's source of randomness. So a system without randomness shows
+  // at the first use of the manager, and not in the middle of some operation.
   const AutoSeededRandomPool probe;
 }
 
@@ -160,6 +169,7 @@ bool CryptManager::generateKeys(std::uint32_t bits, io::Buffer& private_key, io:
 }
 
 bool CryptManager::checkKeys(const io::Buffer& private_key, const io::Buffer& public_key) const {
+  // Any text would do: it is signed with the one key, and the signature is checked with the other.
   constexpr std::string_view word = "keypair";
   io::Buffer signature;
   return sign(private_key, word.data(), word.size(), signature) &&

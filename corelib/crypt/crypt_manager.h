@@ -11,15 +11,18 @@
 
 namespace tw::crypt {
 
-/// Digests, a cipher, text encodings, random bytes and RSA, through CryptManager::instance(). It keeps
-/// nothing between calls, and any thread may call.
+/// Computes digests, encrypts bytes, converts them to text and back, gives random bytes, and works with RSA
+/// keys. The only object is CryptManager::instance(). It keeps nothing between two calls, and any thread may
+/// call it.
 ///
-/// What answers a bool throws nothing. Its input may lie in `out`, whose content is replaced; after a failure
-/// `out` is empty, or untouched when it was the key that could not be used. The cursor of a cipher text,
-/// plain text, key or signature stands at its end.
+/// The functions that return a bool return false when they fail. They replace the content of `out`. The bytes
+/// that they are given may lie in `out` too. After a failure `out` is empty, or unchanged when the key was
+/// not usable. Encrypted and decrypted bytes, signatures and new keys are left with the buffer's cursor at
+/// their end.
 class CryptManager : public Singleton<CryptManager>::Static<1> {
  public:
-  /// An empty hash for a number that is no HashType.
+  /// These functions return the digest of the bytes. `type` is a HashType, and any other number gives an
+  /// empty hash.
   [[nodiscard]] Hash hash(const void* bytes, std::uint32_t count, int type) const;
   [[nodiscard]] Hash md4(const void* bytes, std::uint32_t count) const {
     return hash(bytes, count, hash_md4);
@@ -37,7 +40,8 @@ class CryptManager : public Singleton<CryptManager>::Static<1> {
     return hash(bytes, count, hash_sha512);
   }
 
-  /// These throw CryptoPP::Exception for a file that cannot be read.
+  /// These functions return the digest of a file's content. They throw CryptoPP::Exception when the file
+  /// cannot be read.
   [[nodiscard]] Hash hashFile(std::string_view path, int type) const;
   [[nodiscard]] Hash md4File(std::string_view path) const { return hashFile(path, hash_md4); }
   [[nodiscard]] Hash md5File(std::string_view path) const { return hashFile(path, hash_md5); }
@@ -45,43 +49,52 @@ class CryptManager : public Singleton<CryptManager>::Static<1> {
   [[nodiscard]] Hash sha256File(std::string_view path) const { return hashFile(path, hash_sha256); }
   [[nodiscard]] Hash sha512File(std::string_view path) const { return hashFile(path, hash_sha512); }
 
-  /// AES-256 in counter mode, from the key's vector or from zero. With `authenticate` the key's hmac() of the
-  /// bytes is encrypted before them, and decryption fails unless it matches.
+  /// These functions encrypt and decrypt with AES-256 in counter mode. The counter begins with the
+  /// initialisation vector of the key, or with zero when the key has none. With `authenticate`, encrypt()
+  /// writes an encrypted authentication code, key.hmac() of the bytes, before the encrypted bytes. decrypt()
+  /// then fails when that code does not match the decrypted bytes.
   [[nodiscard]] bool encrypt(const Key& key, const void* bytes, std::uint32_t count, io::Buffer& out,
                              bool authenticate) const;
   [[nodiscard]] bool decrypt(const Key& key, const void* bytes, std::uint32_t count, io::Buffer& out,
                              bool authenticate) const;
 
-  /// In upper case; Base64 with padding, in one line.
+  /// These functions write the bytes as text. Hexadecimal digits are in upper case. Base64 has padding and no
+  /// line breaks.
   bool toHex(const void* bytes, std::uint32_t count, std::string& out) const;
   bool toBase64(const void* bytes, std::uint32_t count, std::string& out) const;
-  /// Foreign characters are skipped. The cursor is left at the start.
+  /// These functions read such text back, and skip characters that don't belong to it. The cursor of `out`
+  /// then stands at the start.
   bool fromHex(std::string_view text, io::Buffer& out) const;
   bool fromBase64(std::string_view text, io::Buffer& out) const;
 
-  /// These throw CryptoPP::Exception when the system has no randomness to give.
+  /// random() fills `destination` with random bytes, and randomHash() returns the digest of random bytes.
+  /// They throw CryptoPP::Exception when the system cannot give random bytes.
   void random(void* destination, std::uint32_t count) const;
   [[nodiscard]] Hash randomHash(int type) const;
 
-  /// Keys are DER: the private one PKCS #8, the public one X.509 SubjectPublicKeyInfo, with exponent 17. The
-  /// seed only adds to the system's randomness: it does not bring the same keys again.
+  /// Makes a new pair of RSA keys, whose modulus has `bits` bits and whose public exponent is 17. The keys
+  /// are written in DER: the private key as PKCS #8, the public key as X.509 SubjectPublicKeyInfo. `seed` is
+  /// only added to the system's randomness, so the same seed does not give the same keys again.
   [[nodiscard]] bool generateKeys(std::uint32_t bits, io::Buffer& private_key, io::Buffer& public_key,
                                   std::string_view seed = {}) const;
-  /// Whether the two belong together.
+  /// Returns true when the two keys belong together.
   [[nodiscard]] bool checkKeys(const io::Buffer& private_key, const io::Buffer& public_key) const;
-  /// OAEP with SHA-1: for at most 42 bytes less than the modulus has.
+  /// These functions encrypt with a public key and decrypt with the private key, by OAEP with SHA-1. The text
+  /// to encrypt must be at least 42 bytes shorter than the key's modulus.
   [[nodiscard]] bool rsaEncrypt(const io::Buffer& public_key, const void* bytes, std::uint32_t count,
                                 io::Buffer& out) const;
   [[nodiscard]] bool rsaDecrypt(const io::Buffer& private_key, const void* bytes, std::uint32_t count,
                                 io::Buffer& out) const;
-  /// PKCS #1 version 1.5 with SHA-1. `out` receives the signature alone.
+  /// Signs the bytes by PKCS #1 version 1.5 with SHA-1. `out` receives the signature without the bytes.
   [[nodiscard]] bool sign(const io::Buffer& private_key, const void* bytes, std::uint32_t count,
                           io::Buffer& out) const;
+  /// Returns true when the signature was made of these bytes with the private key that belongs to
+  /// `public_key`.
   [[nodiscard]] bool verify(const io::Buffer& public_key, const void* bytes, std::uint32_t count,
                             const io::Buffer& signature) const;
 
  protected:
-  /// Throws when the system has no randomness to give.
+  /// Throws CryptoPP::Exception when the system cannot give random bytes.
   CryptManager();
 };
 

@@ -9,9 +9,11 @@
 
 namespace tw::crypt {
 
+/// The algorithms of the digests that CryptManager computes.
 enum HashType : int { hash_none, hash_md4, hash_md5, hash_sha1, hash_sha256, hash_sha512 };
 
-/// A digest and the HashType that made it, as CryptManager computes them. Nothing checks that the two agree.
+/// A digest, together with the number of the HashType that made it. CryptManager returns such objects.
+/// Whoever sets the two himself must see to it that they agree.
 class Hash : public Object {
  public:
   Hash() = default;
@@ -30,11 +32,13 @@ class Hash : public Object {
 
   [[nodiscard]] std::string toHex() const { return digest_.toHex(); }
   [[nodiscard]] std::string toBase64() const { return digest_.toBase64(); }
-  /// False leaves the hash as it was.
+  /// These functions read a digest from text, and take `type` for its HashType. When that fails, they return
+  /// false and leave the hash as it was.
   bool fromHex(std::string_view text, int type) { return decode(&io::Buffer::fromHex, text, type); }
   bool fromBase64(std::string_view text, int type) { return decode(&io::Buffer::fromBase64, text, type); }
 
  private:
+  /// Replaces the hash by what `decoder`, a function of the buffer, reads from the text.
   bool decode(bool (io::Buffer::*decoder)(std::string_view), std::string_view text, int type) {
     io::Buffer digest;
     if (!(digest.*decoder)(text)) return false;

@@ -42,6 +42,7 @@ const io::Buffer& Key::updateIV(const std::string& text) {
 }
 
 const io::Buffer& Key::updateIV(std::uint32_t number) {
+  // The bytes must lie lowest first, so that the same number gives the same vector on every computer.
   boost::endian::native_to_little_inplace(number);
   return updateIV(raw_data(number), raw_size(number));
 }

@@ -8,37 +8,42 @@
 
 namespace tw::crypt {
 
-/// The key and the initialisation vector of CryptManager's cipher. Each derivation returns what it changed;
-/// from no bytes at all it throws tw::Exception and changes nothing.
+/// The key and the initialisation vector with which CryptManager encrypts. Both are derived from a password
+/// or from other bytes. The functions that derive them return the new key or vector. When they are given no
+/// bytes, they throw tw::Exception and change nothing.
 class Key : public Object {
  public:
   Key() = default;
   Key(const std::string& password, const std::string& salt) { generateKey(password, salt); }
   Key(const void* bytes, std::uint32_t count) { setKey(bytes, count); }
 
-  /// The SHA-256 of the password followed by the salt, in one round.
+  /// Sets the key to the SHA-256 digest of the password followed by the salt. The salt may be empty, but the
+  /// password may not.
   const io::Buffer& generateKey(const std::string& password, const std::string& salt);
-  /// The SHA-256 of the bytes.
+  /// Sets the key to the SHA-256 digest of the bytes.
   const io::Buffer& setKey(const void* bytes, std::uint32_t count) { return updateKey(bytes, count, true); }
   const io::Buffer& setKey(const io::Buffer& bytes) { return setKey(bytes.data(), bytes.size()); }
-  /// The SHA-256 of the key so far, unless `reset`, followed by the bytes.
+  /// Sets the key to the SHA-256 digest of the present key followed by the bytes. With `reset` the present
+  /// key is left out.
   const io::Buffer& updateKey(const void* bytes, std::uint32_t count, bool reset = false);
   const io::Buffer& updateKey(const std::string& text);
 
-  /// The MD5 of the bytes alone; of a number's four, lowest first. Two texts that are encrypted with the same
-  /// key and vector give each other away: each needs a vector of its own.
+  /// Sets the initialisation vector to the MD5 digest of the bytes. A number counts as its four bytes, lowest
+  /// first. Each text needs a vector of its own: whoever sees two texts that were encrypted with the same key
+  /// and vector can learn something about both.
   const io::Buffer& updateIV(const void* bytes, std::uint32_t count);
   const io::Buffer& updateIV(const io::Buffer& bytes) { return updateIV(bytes.data(), bytes.size()); }
   const io::Buffer& updateIV(const std::string& text);
   const io::Buffer& updateIV(std::uint32_t number);
 
-  /// Empty until derived.
+  /// These functions return the present key and vector, which are empty until they have been derived.
   [[nodiscard]] const io::Buffer& key() const { return key_; }
   [[nodiscard]] const io::Buffer& iv() const { return iv_; }
   [[nodiscard]] bool operator==(const Key& other) const { return key_ == other.key_ && iv_ == other.iv_; }
 
-  /// HMAC-SHA1 under the key.
+  /// Returns the authentication code of the bytes: their HMAC-SHA1 with this key.
   [[nodiscard]] io::Buffer hmac(const void* bytes, std::uint32_t count) const;
+  /// Returns the length of an authentication code in bytes.
   [[nodiscard]] static constexpr std::uint32_t hmacSize() { return 20; }
 
  private:

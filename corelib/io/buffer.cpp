@@ -15,15 +15,17 @@ using crypt::CryptManager;
 
 namespace {
 
-/// In place of a short length: a long one follows.
+/// The value of a short length (2 bytes) that says that the real length follows in 4 bytes.
 constexpr std::uint16_t long_length_mark = 0xFFFF;
 
+/// Writes the number at the buffer's cursor, lowest byte first.
 template <class Number>
 bool write_number(Buffer& buffer, Number number) {
   boost::endian::native_to_little_inplace(number);
   return buffer.write(&number, sizeof number) == sizeof number;
 }
 
+/// Reads a number that write_number() has written. Returns none when the buffer ends too early.
 template <class Number>
 std::optional<Number> read_number(Buffer& buffer) {
   Number number = 0;
@@ -36,9 +38,10 @@ std::optional<Number> read_number(Buffer& buffer) {
 template <class Use>
 bool Buffer::withSafeSource(const void* source, std::uint32_t count, Use use) {
   if (!lies_in(source, data(), capacity())) return use(static_cast<const std::uint8_t*>(source));
-  Buffer copy(1);
+  // The bytes lie in this buffer's own storage, which `use` may move or overwrite.
+  Buffer copy(/*granularity=*/1);
   if (copy.append(source, count) == count) return use(copy.data());
-  clear();
+  clear();  // as after any operation for which there is no memory
   return false;
 }
 
@@ -52,6 +55,7 @@ Buffer& Buffer::operator=(const Buffer& other) {
 
 Buffer& Buffer::operator=(Buffer&& other) noexcept {
   if (this == &other) return *this;
+  // This buffer is emptied first, so the swap leaves `other` empty.
   init(other.granularity_);
   swap(other);
   std::swap(step_, other.step_);
@@ -70,6 +74,8 @@ memory::Block Buffer::block(std::uint32_t count) const {
 bool Buffer::reserve(std::uint64_t size) {
   if (size <= capacity()) return true;
   if (size > max_size) return false;
+  // Storage grows by whole steps, and the next step is twice as large. So a buffer that is filled in many
+  // small pieces is seldom moved.
   const std::uint64_t steps = (size - capacity() + step_ - 1) / step_;
   try {
     bytes_.reserve(std::min<std::uint64_t>(capacity() + steps * step_, max_size));
@@ -105,6 +111,7 @@ void Buffer::swap(Buffer& other) noexcept {
 }
 
 std::uint32_t Buffer::assign(const void* source, std::uint32_t count) {
+  // A new buffer takes the bytes first, because they may lie in this one.
   Buffer content(granularity_);
   count = content.append(source, count);
   *this = std::move(content);
@@ -122,6 +129,7 @@ std::uint32_t Buffer::store(std::uint32_t position, const void* source, std::uin
   if (!source || count == 0 || end > max_size) return 0;
   const bool stored = withSafeSource(source, count, [&](const std::uint8_t* bytes) {
     if (!reserve(end)) return false;
+    // The bytes up to the present end are overwritten, and the rest is added behind them.
     const std::uint32_t overwritten = std::min(count, size() - position);
     std::copy_n(bytes, overwritten, bytes_.begin() + position);
     bytes_.insert(bytes_.end(), bytes + overwritten, bytes + count);
@@ -134,6 +142,7 @@ bool Buffer::erase(std::uint32_t position, std::uint32_t count) {
   if (position > size()) return false;
   count = std::min(count, size() - position);
   bytes_.erase(bytes_.begin() + position, bytes_.begin() + position + count);
+  // The cursor stays at the same byte. If that byte was removed, the cursor goes to `position`.
   if (offset_ > position) offset_ -= std::min(count, offset_ - position);
   return true;
 }
@@ -152,6 +161,8 @@ bool Buffer::readLength(std::uint32_t& length) {
 
 bool Buffer::writeCounted(const void* source, std::uint32_t count) {
   return withSafeSource(source, count, [&](const std::uint8_t* bytes) {
+    // `bytes` stay safe while the length is written, although that can overwrite or move the buffer's
+    // storage.
     return writeLength(count) && write(bytes, count) == count;
   });
 }
@@ -159,6 +170,7 @@ bool Buffer::writeCounted(const void* source, std::uint32_t count) {
 std::optional<std::string_view> Buffer::readCounted() {
   std::uint32_t length = 0;
   if (!readLength(length) || !skip(length)) return std::nullopt;
+  // skip() has moved the cursor behind the bytes.
   return std::string_view(reinterpret_cast<const char*>(cursor() - length), length);
 }
 

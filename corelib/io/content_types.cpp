@@ -7,16 +7,19 @@ namespace {
 struct ContentType {
   std::string_view extension;
   std::string_view type;
-  bool names_the_type = true;  ///< false: no file of that type should be given this extension
+  /// False when files of this type usually have another extension. extension_of() does not return this one
+  /// then.
+  bool is_usual_extension = true;
 };
 
 constexpr ContentType content_types[] = {
-    {"css", "text/css"},          //
-    {"html", "text/html"},        //
-    {"ico", "image/png", false},  //
-    {"js", "text/javascript"},    //
-    {"ttf", "font/ttf"},          //
-    {"woff", "font/woff"},        //
+    {"css", "text/css"},    //
+    {"html", "text/html"},  //
+    // The program's web icon is a PNG picture, although its name ends in ".ico".
+    {"ico", "image/png", false},
+    {"js", "text/javascript"},  //
+    {"ttf", "font/ttf"},        //
+    {"woff", "font/woff"},      //
     {"woff2", "font/woff2"},
 };
 
@@ -31,7 +34,7 @@ std::string_view content_type_of(std::string_view extension) {
 
 std::string_view extension_of(std::string_view content_type) {
   for (const ContentType& known : content_types) {
-    if (known.type == content_type && known.names_the_type) return known.extension;
+    if (known.type == content_type && known.is_usual_extension) return known.extension;
   }
   return {};
 }

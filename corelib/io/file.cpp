@@ -11,10 +11,12 @@ using system::platform;
 
 namespace {
 
-/// Lets `move` take `count` bytes piece by piece, until one falls short. Returns how many it took.
+/// Calls `move` to read or write `count` bytes, piece by piece, until all are done or a piece falls short.
+/// Returns how many bytes were read or written. `move` gets the address and the size of a piece, and returns
+/// how many bytes of it were done.
 template <class Byte, class Move>
 std::uint32_t in_pieces(Byte* bytes, std::uint32_t count, Move move) {
-  constexpr std::uint32_t largest_piece = 0x100000;
+  constexpr std::uint32_t largest_piece = 0x100000;  // 1 MiB
   std::uint32_t done = 0;
   while (done < count) {
     const std::uint32_t wanted = std::min(count - done, largest_piece);
@@ -74,6 +76,7 @@ std::int64_t File::tell() const {
 }
 
 std::int64_t File::size() {
+  // The size is the position of the end. After that the stream goes back to where it was.
   const std::int64_t position = tell();
   seekEnd();
   const std::int64_t end = tell();
@@ -87,6 +90,7 @@ bool File::flush() {
 
 bool File::writeBom(int encoding) {
   if (encoding != bom_utf8 && encoding != bom_utf16le) return false;
+  // The bytes that U+FEFF, the byte order mark, has in either encoding.
   const std::string_view mark = encoding == bom_utf8 ? "\xEF\xBB\xBF" : "\xFF\xFE";
   return std::ranges::all_of(mark, [&](char byte) { return write(&byte, 1) == 1; });
 }

@@ -9,22 +9,27 @@
 
 namespace tw::io {
 
-/// A file as a stream. While it is closed every operation answers 0 or false, but close() and eof() true.
+/// A file that is read and written as a stream. While the file is not open, all operations return 0 or false,
+/// except that close() and eof() return true.
 class File : public IStream {
  public:
-  /// Writing without `appending` empties the file, also together with reading.
+  /// The ways to open a file, which can be combined. `for_writing` without `appending` removes what the file
+  /// holds, even together with `for_reading`. With `as_text`, lines end with CR LF on disk and with LF in
+  /// memory.
   enum Flags : std::uint32_t { for_reading = 1, for_writing = 2, appending = 4, as_text = 0x10 };
+  /// The encodings for which writeBom() can write a byte order mark.
   enum Bom : int { bom_utf8, bom_utf16le };
   using Time = system::IPlatform::Time;
 
   File() = default;
-  /// isOpen() tells whether it opened.
+  /// Opens the file. isOpen() then tells whether that has worked.
   File(std::string_view path, std::uint32_t flags) { File::open(path, flags); }
 
-  /// Closes the file that was open before.
+  /// These functions open a file. `flags` are values of Flags. A file that was open before is closed first.
   virtual bool open(std::wstring_view path, std::uint32_t flags);
   virtual bool open(std::string_view path, std::uint32_t flags);
-  /// As std::fopen takes it; empty with neither reading nor writing.
+  /// Returns the flags as the mode that std::fopen takes, with an additional 't' or 'b' for text or bytes.
+  /// Returns an empty text when the flags ask neither for reading nor for writing.
   [[nodiscard]] static std::string modeText(std::uint32_t flags);
 
   [[nodiscard]] bool isOpen() const override { return file_ != nullptr; }
@@ -36,12 +41,14 @@ class File : public IStream {
   [[nodiscard]] std::int64_t size() override;
   bool flush() override;
 
-  /// Writes the byte order mark of a Bom; false for any other number.
+  /// Writes the byte order mark at the present position. `encoding` is a value of Bom. Returns false for any
+  /// other number, and when writing fails.
   virtual bool writeBom(int encoding);
-  /// Whether a read has met the end.
+  /// Returns true when a read has reached the end of the file.
   [[nodiscard]] virtual bool eof() const;
 
-  /// In UTC. Each may be null.
+  /// These functions get the times of the file in UTC. Each pointer may be null. They return false when the
+  /// file is not open or cannot be opened.
   bool times(Time* creation, Time* modification, Time* access) const;
   static bool times(std::string_view path, Time* creation, Time* modification, Time* access);
 

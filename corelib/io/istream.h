@@ -7,15 +7,17 @@
 
 namespace tw::io {
 
-/// Bytes that are read and written at a position. Failure shows in the results. One thread at a time.
+/// A sequence of bytes that is read and written at a position, such as a file. Operations tell by their
+/// result whether they have failed. Only one thread at a time may use a stream.
 class IStream : public Object {
  public:
-  /// Any other number counts as `from_begin`.
+  /// Where the offset of seek() counts from. Any other number means `from_begin`.
   enum Origin : int { from_begin, from_current, from_end };
 
   [[nodiscard]] virtual bool isOpen() const = 0;
   virtual bool close() = 0;
-  /// Both return the number of bytes moved.
+  /// These functions read or write at the position, and move it on. They return the number of bytes read or
+  /// written, which is smaller than `count` after a failure or at the end.
   virtual std::uint32_t read(void* destination, std::uint32_t count) = 0;
   virtual std::uint32_t write(const void* source, std::uint32_t count) = 0;
   virtual bool seek(std::int64_t offset, int origin) = 0;
@@ -23,13 +25,15 @@ class IStream : public Object {
   [[nodiscard]] virtual std::int64_t size() = 0;
   virtual bool flush() = 0;
 
-  /// read() and write() that leave the position where it was.
+  /// These functions work as read() and write(), but leave the position where it was.
   std::uint32_t peek(void* destination, std::uint32_t count);
   std::uint32_t poke(const void* source, std::uint32_t count);
-  /// Up to a line feed, which is left out; a carriage return stays. False when there was no byte at all.
+  /// Reads the text up to the next line feed, and moves the position behind it. The line feed is left out of
+  /// `line`, but a carriage return is not. Returns false when there was no byte to read.
   bool readLine(std::string& line);
 
-  /// Negative when the position lies beyond the end.
+  /// Returns how many bytes lie between the position and the end. The result is negative when the position
+  /// lies beyond the end.
   [[nodiscard]] std::int64_t remaining() { return size() - tell(); }
   bool rewind() { return seek(0, from_begin); }
   bool seekEnd() { return seek(0, from_end); }

@@ -1,6 +1,6 @@
 #include "corelib/io/json_manager.h"
 
-// Without it the JSON reader's headers complain of themselves.
+// Without this macro, the headers of the JSON reader cause a warning about themselves.
 #define BOOST_BIND_GLOBAL_PLACEHOLDERS
 #include <boost/property_tree/json_parser.hpp>
 #include <sstream>
@@ -15,23 +15,27 @@ namespace tw::io {
 
 namespace {
 
+/// Returns the result of an operation that has failed for this reason.
 template <class T>
 JsonResult<T> failure(std::string_view reason) {
   return {.error = 1, .message = "Error: " + std::string(reason)};
 }
 
+/// Throws std::runtime_error with the message of an operation that has failed.
 void throw_on_failure(const JsonResult<bool>& result) {
   if (result.error != 0) throw std::runtime_error(result.message);
 }
 
-/// One value or bracket in each. Throws for a tree that JSON cannot hold.
+/// Returns the tree as lines of JSON text. Each line holds one value, or an opening or closing bracket.
+/// Throws when the tree cannot be written as JSON.
 std::vector<std::string> json_lines(const JsonManager::Tree& tree) {
   std::ostringstream text;
   boost::property_tree::write_json(text, tree);
   return plat::text_lines(text.str());
 }
 
-/// Reading and freeing a tree take a stretch of stack for each level.
+/// Returns true when brackets are nested more than 100 levels deep in the JSON text. Such a text must not be
+/// read, because reading and freeing a tree takes some of the thread's stack for each level.
 bool is_nested_too_deeply(std::string_view json) {
   constexpr int most_levels = 100;
   int level = 0;
@@ -42,7 +46,7 @@ bool is_nested_too_deeply(std::string_view json) {
         is_in_text = !is_in_text;
         break;
       case '\\':
-        ++at;  // what follows ends no text
+        ++at;  // a quotation mark behind a backslash does not end the text
         break;
       case '{':
       case '[':
@@ -61,6 +65,8 @@ bool is_digits(std::string_view text) {
   return !text.empty() && text.find_first_not_of("0123456789") == std::string_view::npos;
 }
 
+/// Returns true for a value that JSON can hold without quotation marks: true, false, null, or a number
+/// without sign and exponent.
 bool needs_no_quotes(std::string_view value) {
   if (value == "true" || value == "false" || value == "null") return true;
   const std::size_t point = value.find('.');
@@ -69,11 +75,14 @@ bool needs_no_quotes(std::string_view value) {
   return point == std::string_view::npos || is_digits(value.substr(point + 1));
 }
 
-/// A value stands last in its line, but for a comma. A key never does.
+/// Removes the quotation marks of the value in a line of json_lines(), if the value needs none. The value is
+/// the last text in its line, and only a comma can follow it.
 void unquote_value(std::string& line) {
   const std::size_t closing = line.find_last_not_of(',');
   if (line[closing] != '"') return;
   const std::size_t opening = line.rfind('"', closing - 1);
+  // The mark at `opening` can also belong to the value, in which a quotation mark is written as \". Then only
+  // the end of the value follows it.
   const bool is_escaped = line[opening - 1] == '\\';
   if (is_escaped || !needs_no_quotes(line.substr(opening + 1, closing - opening - 1))) return;
   line.erase(closing, 1).erase(opening, 1);

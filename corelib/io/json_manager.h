@@ -5,6 +5,7 @@
 
 namespace tw::io {
 
+/// The result of an operation on a whole JSON document.
 template <class T>
 struct JsonResult {
   int error = 0;  ///< 1 on failure
@@ -12,6 +13,7 @@ struct JsonResult {
   std::string message = {};  ///< empty on success
 };
 
+/// The result of a search for one key in a JSON document.
 template <class T>
 struct JsonGetResult {
   int failed = 0;  ///< 1 on failure
@@ -19,32 +21,39 @@ struct JsonGetResult {
   std::string message = {};  ///< empty on success
 };
 
-/// A JSON document in memory, bound to one file. Every value in it is a text. One thread at a time.
+/// A JSON document in memory that belongs to one file. All its values are kept as text. Only one thread at a
+/// time may use it.
 class JsonManager {
  public:
   using Tree = boost::property_tree::ptree;
 
-  /// Bound to no file.
+  /// Makes a document without a file, so load() and save() fail.
   explicit JsonManager(const Tree& defaults) : tree_(defaults) {}
-  /// Loads the file, whose content takes the place of all defaults; creates it with them when there is none.
-  /// This constructor and the next throw std::runtime_error with the message of what failed.
+  /// Loads the document from the file. When the file does not exist, it is created with the defaults. A file
+  /// that exists replaces all defaults, even those of keys that it lacks. Throws std::runtime_error when the
+  /// file cannot be read or created.
   JsonManager(const Tree& defaults, const std::string& path);
+  /// Loads the document from the file. Throws std::runtime_error when the file cannot be read.
   explicit JsonManager(const std::string& path);
-  /// Does not save.
+  /// Does not save the document.
   virtual ~JsonManager() = default;
 
   [[nodiscard]] Tree& root() { return tree_; }
   [[nodiscard]] const Tree& root() const { return tree_; }
-  /// By a key such as "section.name". T is std::string for the node's own text, or a vector of them for the
-  /// texts of its children.
+  /// Returns the value of a key such as "section.name". With std::string as T that is the text of the key
+  /// itself. With std::vector<std::string> it is the texts of the key's children, such as the elements of a
+  /// list.
   template <class T>
   [[nodiscard]] JsonGetResult<T> get(const std::string& key) const;
 
-  /// A file that does not open leaves the tree as it is; one that is no JSON leaves it empty.
+  /// Reads the document from its file. When the file cannot be opened, the document stays as it is. When the
+  /// file holds no valid JSON, the document is empty afterwards.
   [[nodiscard]] JsonResult<bool> load();
-  /// Replaces the file whole, or not at all. Every value is written in quotes.
+  /// Writes the document to its file. The file is replaced as a whole or, after a failure, not at all. Every
+  /// value is written in quotation marks.
   [[nodiscard]] JsonResult<bool> save() const;
-  /// Here true, false, null and numbers without sign or exponent stand without quotes.
+  /// Returns the document as JSON text. Unlike in the file, the values true, false and null have no quotation
+  /// marks, and neither have numbers without sign and exponent.
   [[nodiscard]] JsonResult<std::string> to_string() const;
 
  private:

@@ -11,12 +11,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Empty, which names nothing, for an empty path and for one on a drive that does not exist.
+/// Returns the path as this computer writes it. The result is empty, and so names no file, when the path is
+/// empty or its drive does not exist.
 Path on_disk(const Path& path) {
   return plat::host_path(path.string());
 }
 
-/// Absolute, without "." and "..", without a slash at the end.
+/// Returns the absolute path as this computer writes it, without "." and ".." and without a slash at the end.
+/// So two such paths can be compared part by part.
 fs::path complete(const Path& path) {
   std::error_code error;
   const fs::path result = fs::absolute(on_disk(path), error).lexically_normal();
@@ -74,7 +76,8 @@ bool create_path(const Path& path) {
 }
 
 bool copy_file(const Path& from, const Path& to, fs::copy_options options) {
-  // An existing file is replaced whole, so that a power cut leaves the old or the new one.
+  // plat::copy_file replaces an existing file as a whole, so that even a power cut leaves the old or the new
+  // content.
   if (options == fs::copy_options::overwrite_existing) return plat::copy_file(from.string(), to.string());
   std::error_code error;
   fs::copy_file(on_disk(from), on_disk(to), options, error);
@@ -109,11 +112,12 @@ bool for_each_entry(const Path& root, const PathFilter& visitor, const PathFilte
   std::error_code error;
   for (fs::directory_iterator entry(on_disk(root), error), end; entry != end; entry.increment(error)) {
     const Path name = entry->path().filename();
-    // A backslash in a name, as on a foreign stick, would lead elsewhere when the path is used.
+    // A name with a backslash can come from another system, such as on a USB stick. In this program a
+    // backslash separates folders, so such a path would lead to another place.
     if (name.native().find('\\') != std::string::npos) continue;
     const Path path = join_paths(root, name);
     if ((!filter || filter(path)) && !visitor(path)) return false;
-    // Asked only now: the visitor may have removed the folder.
+    // Only now is it asked whether the entry is a folder, because the visitor may have removed it.
     std::error_code gone;
     const bool is_folder = recursive && fs::is_directory(fs::symlink_status(entry->path(), gone));
     if (is_folder && !for_each_entry(path, visitor, filter, true)) return false;
@@ -123,6 +127,7 @@ bool for_each_entry(const Path& root, const PathFilter& visitor, const PathFilte
 
 SpaceInfo space(const Path& path) {
   const fs::space_info info = fs::space(on_disk(path));
+  // The used space is known only when both numbers that it is worked out from are.
   const bool known = info.capacity != SpaceInfo::missing && info.free != SpaceInfo::missing;
   return {info.capacity, info.free, info.available, known ? info.capacity - info.free : SpaceInfo::missing};
 }

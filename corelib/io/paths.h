@@ -11,11 +11,13 @@
 
 #include "corelib/text.h"
 
-/// Folders and files by paths as the program writes them: with drive letters, slashes or backslashes, and in
-/// any letter case. Errors show only in the result, unless an operation says otherwise. Any thread may call.
+/// Operations on folders and files. They take paths as the program writes them: with drive letters, with
+/// slashes or backslashes, and in any letter case. An operation tells only by its result that it has failed,
+/// unless its comment says otherwise. Any thread may call.
 namespace tw::io {
 
-/// std::filesystem::path for any wide text: the standard's own takes and gives only ASCII letters here.
+/// A std::filesystem::path that can also be made of any wide text, and that wstring() returns as wide text.
+/// The standard class does both only for ASCII characters here, because it follows the locale "C".
 class Path : public std::filesystem::path {
  public:
   Path() = default;
@@ -31,60 +33,71 @@ class Path : public std::filesystem::path {
   }
 };
 
+/// exists() is true for files and folders. is_directory() and directory_exists() are the same.
 [[nodiscard]] bool exists(const Path& path);
 [[nodiscard]] bool is_directory(const Path& path);
 [[nodiscard]] bool is_regular_file(const Path& path);
 [[nodiscard]] bool directory_exists(const Path& path);
 
-/// The first followed by the second, with a slash between them when neither has one there.
+/// Returns `a` followed by `b`. A slash is put between them unless `a` ends with a slash or backslash, `b`
+/// begins with one, or one of the two is empty.
 [[nodiscard]] Path join_paths(const Path& a, const Path& b);
-/// True when `b` is `a` itself or lies below it. Compares names, not what is on disk.
+/// Returns true when `b` is the folder `a` itself or lies somewhere below it. Symbolic links are not
+/// followed, and neither path needs to exist.
 [[nodiscard]] bool is_parent_of(const Path& a, const Path& b);
 
-/// Creates the folder and those above it. True only when something was created: false for a folder that is
-/// already there.
+/// Creates the folder, and the folders above it where they are missing. Returns true only when a folder was
+/// created, so the result is false for a folder that exists already.
 bool create_directories(const Path& path);
-/// The same below `base`, but true whenever the folder is there afterwards.
+/// Creates the folder `relative` below `base`, and the folders above it where they are missing. Returns true
+/// when the folder exists afterwards. When `relative` is empty, nothing is created and the result is true.
 [[nodiscard]] bool create_path(const Path& base, const Path& relative);
+/// Does the same for a whole path, without a `base`.
 [[nodiscard]] bool create_path(const Path& path);
 
-/// True also when `options` made it leave an existing target as it is.
+/// Copies a file. When the target exists already, `options` say whether it is replaced or kept, and without
+/// options the copy fails. Returns true also when the target was kept.
 [[nodiscard]] bool copy_file(const Path& from, const Path& to, std::filesystem::copy_options options = {});
-/// Replaces an existing file. Files also move between drives.
+/// Renames or moves a file or folder, and replaces a file that has the new name already. Files can also be
+/// moved to another disk, but folders cannot.
 [[nodiscard]] bool rename(const Path& from, const Path& to);
-/// Deletes a file or an empty folder. False when there was none.
+/// Deletes a file or an empty folder. Returns false when nothing was deleted.
 bool remove(const Path& path);
-/// Deletes a folder with all that is in it. True also when there was none.
+/// Deletes a file, or a folder with all that is in it. Returns true also when there was nothing to delete.
 bool remove_all(const Path& path);
 
 using PathList = std::vector<Path>;
+/// A function that is called with a path and answers with true or false.
 using PathFilter = std::function<bool(const Path&)>;
 
-/// Fills `list` with what `filter` accepts (without one: everything) of the folder's entries, in the system's
-/// order. `recursive` also enters subfolders, accepted or not, but follows no links. After an error the list
-/// holds what was found before it.
+/// Replaces the content of `list` by the paths of the entries of a folder, in the order in which the system
+/// gives them. Only entries for which `filter` returns true get into the list. With `recursive` the entries
+/// of all subfolders are listed too, even of those that `filter` rejects. Symbolic links to folders are not
+/// followed, and names with a backslash are left out. Returns false after an error, and the list then holds
+/// what was found before.
 [[nodiscard]] bool list_directory(const Path& root, PathList& list, const PathFilter& filter = {},
                                   bool recursive = false);
-/// The same, giving each path to `visitor`; ends with false when that returns false.
+/// Walks through a folder like list_directory(), but calls `visitor` for each path in place of listing it.
+/// When `visitor` returns false, the walk ends and the result is false.
 bool for_each_entry(const Path& root, const PathFilter& visitor, const PathFilter& filter = {},
                     bool recursive = false);
 
-/// In bytes; all bits set where the system does not say.
+/// How much space a drive has, in bytes. A number that the system does not tell is `missing`.
 struct SpaceInfo {
   static constexpr std::uint64_t missing = ~std::uint64_t{0};
   std::uint64_t capacity = missing;
   std::uint64_t free = missing;
-  std::uint64_t available = missing;
+  std::uint64_t available = missing;  ///< the part of `free` that programs without special rights may use
   std::uint64_t used = missing;
 };
-/// Of the volume that holds the path. Throws std::filesystem::filesystem_error.
+/// Returns the space on the drive that holds the path. Throws std::filesystem::filesystem_error on failure.
 [[nodiscard]] SpaceInfo space(const Path& path);
 
-/// The working folder of the process; empty on error.
+/// Returns the working folder of the process, or an empty path on failure.
 [[nodiscard]] Path current_path();
 bool set_current_path(const Path& path);
 
-/// Puts the working folder back at the end of its life.
+/// Remembers the working folder of the process, and goes back there at the end of the guard's life.
 class CurrentPathGuard {
  public:
   CurrentPathGuard() = default;

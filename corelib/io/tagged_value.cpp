@@ -11,9 +11,11 @@ namespace {
 
 using namespace std::string_view_literals;
 
+/// The characters that end a value.
 constexpr std::string_view value_ends = "/\\\"'\r\n\t\0"sv;
 
-/// False at the file's end and on an error.
+/// Reads the next piece of the file and appends it to `bytes`. Returns false when there is nothing more to
+/// read, because of the file's end or an error.
 bool append_piece(plat::FileStream& file, std::string& bytes) {
   constexpr std::size_t piece = 64 << 10;
   const std::size_t kept = bytes.size();
@@ -29,14 +31,17 @@ TaggedValue find_tagged_value(std::string_view path, std::string_view tag) {
   if (!file) return {TaggedValue::Failure::cannot_open};
 
   const std::string wanted = plat::lower(tag);
+  // Until the tag is found, `window` holds the last part of what was read. After that it holds the value, as
+  // far as it was read.
   std::string window;
   bool found = false;
-  std::size_t searched = 0;  // bytes of the value among which its end is not
+  std::size_t searched = 0;  // how many bytes of the value were already searched for its end
   while (append_piece(*file, window)) {
     if (!found) {
       const std::size_t place = plat::lower(window).find(wanted);
       found = place != std::string::npos;
-      // The tag may lie across the end of a piece.
+      // Everything up to the end of the tag goes. Without the tag a few bytes stay, because the tag can begin
+      // in this piece and end in the next.
       window.erase(0, found ? place + tag.size() : window.size() - std::min(window.size(), tag.size()));
       if (!found) continue;
     }
@@ -45,6 +50,7 @@ TaggedValue find_tagged_value(std::string_view path, std::string_view tag) {
     searched = window.size();
   }
   if (!file->at_end()) return {TaggedValue::Failure::cannot_read};
+  // At the end of the file the value ends too.
   return {.text = found ? window : ""};
 }
 
