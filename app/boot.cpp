@@ -41,7 +41,8 @@ void RegisterErrors() {
                errorContinueButton);
 }
 
-/// Shares the variables with the machine's other programs, which follow them and change none.
+/// Gives the shared variables the names by which the machine's other programs follow them. `false` means that
+/// these programs cannot change the variable.
 void NameSharedVariables() {
   MediaFeeding.Init("MediaFeeding", false);
   MediaFeedingSpeed.Init("MediaFeedingSpeed", false);
@@ -51,6 +52,8 @@ void NameSharedVariables() {
   MediaFeedForward.Init("MediaFeedForward", false);
 }
 
+/// Starts the web server, and tells on the terminal when that has failed. Without a display the panel can
+/// only be seen in a browser, so its address is told as well.
 void StartNetwork() {
   if (!NETW_Start()) {
     const int port = plat::host_port(webPort);
@@ -67,7 +70,7 @@ void StartNetwork() {
 }  // namespace
 
 void Boot::Run() {
-  CTRL_Startup(startupPrepare);
+  CTRL_Startup(startupPrepare);  // registers the machine's errors, and shows that the program starts
   RegisterErrors();
   LoadParameters();
   ThePanel->ShowPage("StartupPage");
@@ -75,6 +78,7 @@ void Boot::Run() {
   NameSharedVariables();
   PRINT_StartJobControl();
   StartNetwork();
+  // An installer has to replace the dryer's program. It runs when this program has ended.
   if (UpdateDryerProgram()) return ThePanel->EndModal(TWFpanelApi::pauseWanted);
   if (calledOff_.is_set()) return;
 
@@ -87,6 +91,7 @@ void Boot::Run() {
   }
 }
 
+/// Starts the heads, if they are to have power, and then the machine.
 void Boot::StartMachine() {
   if (Parm("Status.BoardsPower").IsOn()) HEAD_Control(headsStart);
   if (!CTRL_Startup(startupStart)) SetMachineState(MachineStateCode::error);
@@ -94,7 +99,7 @@ void Boot::StartMachine() {
 
 void Boot::CallOff() {
   calledOff_.set();
-  // A start that looks for its gateways in vain takes minutes.
+  // Otherwise a start whose gateways don't answer would go on looking for them.
   TheBus.stopRequest.set();
 }
 
@@ -105,6 +110,8 @@ void Boot::StopServers() {
 
 void LoadParameters() {
   const auto files = LockDataFiles();
+  // The stored choice of the head rows belongs to the heads' layout that is loaded with it. So the choices of
+  // the old layout go first, because a stored value that is not among a parameter's choices is refused.
   PRINT_ForgetRowChoices();
   TWFparm::Load();
   PRINT_InitPrintModes();

@@ -3,23 +3,25 @@
 #include "frameworklib/core/exchange/share.h"
 #include "platform/threads/wait.h"
 
-/// The boot thread's work: brings the program from an empty panel to a machine that waits for its homing, and
-/// from then on saves, every minute, what a power cut would lose.
+/// Does the work of the boot thread. First it brings the program up, until the machine waits to be homed.
+/// From then on it saves once a minute what a power cut would lose, such as the counters.
 class Boot {
  public:
-  /// The thread's body. Returns after CallOff, or when an update has asked the panel to end.
+  /// The body of the boot thread. Returns after CallOff, or when an update has asked the panel to end.
   void Run();
-  /// Gives up the steps that are left, and a machine's start that is under way. Any thread.
+  /// Has Run end soon. A machine that is not started yet stays so, and a start that is under way gives up
+  /// waiting for devices. Any thread may call.
   void CallOff();
-  /// Ends the web server and the exchange with other programs. To be called when the thread has ended.
+  /// Ends the web server and the exchange with other programs. To be called when the boot thread has ended.
   void StopServers();
 
  private:
   void StartMachine();
 
   plat::Event calledOff_{plat::Event::Reset::manual};
-  TWFshare exchange_;
+  TWFshare exchange_;  ///< gives the machine's other programs the variables that they follow
 };
 
-/// Reads the parameters' files and takes their language. Any thread but the cycle.
+/// Loads the parameters from their files. Then takes over the language, and makes the choices of print modes
+/// and head rows anew, which depend on the parameters. Any thread may call but the automation cycle.
 void LoadParameters();

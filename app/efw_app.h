@@ -19,34 +19,43 @@
 #include "platform/threads/shared.h"
 #include "platform/threads/wait.h"
 
-/// The print engine's application object.
+/// The program's application object. It chooses the machine's model, runs the panel, stops the machine when
+/// an error comes, and tells which files belong into a backup.
 class EfwApp final : public TWFapp {
  public:
+  /// `termination` is set when the system asks the program to end.
   explicit EfwApp(plat::Event& termination);
 
-  /// Runs the panel until the operator closes it or `termination` is set, then brings the machine to rest.
+  /// Runs the panel until the operator closes it or `termination` is set. Then brings the machine to rest,
+  /// and returns the program's exit code.
   int Run() override;
   void BootThread() override;
   void CreateParameters() override;
 
-  /// Stops the machine for a raised error and records the error, on the raising thread: it waits for nothing.
-  /// The panel shows all errors.
+  /// Answers an error that was raised. Called on the thread that has raised the error, so this function waits
+  /// for nothing. An error that stops the machine (see StopsMachine) goes to machine control and into the
+  /// event log. A filtered error only ends remote mode. Returns true, so the panel shows every error.
   bool SetError(const TWFerrorEvent& event) override;
-  /// Stops the machine after a fault of any thread, before the crash screen.
+  /// Stops the machine when any of the program's threads has failed, before the crash screen appears (see
+  /// CRASH_Install).
   static void CrashCallback();
 
-  /// The parameters and the program's data files. The maker's accounts stay on the machine.
+  /// Returns the files of a backup: the parameters and the program's data files. The maker's accounts are not
+  /// among them, so they stay on their machine.
   [[nodiscard]] std::vector<TWFbackupEntry> BackupList() const override;
   [[nodiscard]] std::vector<std::string> OtherDataFiles() const override;
   void GetBackupName(std::string& name, std::string& extensions) const override;
-  /// Also shows the page anew. Refuses a selection while a job runs.
+  /// Restores the selected files of a backup, or all for an empty selection, and then builds the panel's page
+  /// anew. While a job runs, a selection is refused.
   TWFrestoreResult RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
                                  std::string& message) override;
 
-  /// Tells this machine's backups from those of others of its model; may be empty.
+  /// A name of this machine, by which its backups differ from those of other machines of the same model. May
+  /// be empty.
   plat::Guarded<std::string> backupName;
 
-  // The machine's state and data, which lie in model/ for the folders that can't see this class.
+  // Second names for functions of model/, which handle the machine's state and data. They stand there because
+  // folders below this one use them as well.
   static constexpr auto& SetMachineState = ::SetMachineState;
   static constexpr auto& LogEvent = ::LogEvent;
   static constexpr auto& AppendEvent = ::AppendEvent;
@@ -68,10 +77,13 @@ class EfwApp final : public TWFapp {
  private:
   [[nodiscard]] bool IsDamagedDataFile(std::string_view path, std::string_view content) const override;
   void ReloadDataFiles(const std::vector<std::string>& restored) override;
+  /// Finds out the machine's model, and sets ModelIndex and the machine's name.
   void ChooseModel();
+  /// Brings the machine to rest, saves what has to be saved, and stops what the boot thread has started.
+  /// `panelResult` is the RunResult with which the panel has ended.
   void ShutDown(int panelResult);
 
   plat::Event& termination_;
-  std::optional<ParameterCatalogue> catalogue_;
+  std::optional<ParameterCatalogue> catalogue_;  ///< the parameters, once CreateParameters was called
   Boot boot_;
 };

@@ -7,17 +7,20 @@
 #include "platform/processes/program.h"
 
 int main(int argc, char** argv) {
+  // A program that has crashed starts again as its own crash screen, which needs nothing of what follows.
   if (const auto exitCode = CRASH_RunScreen(argc, argv)) return *exitCode;
 
   static plat::Event& termination = plat::termination_request();
+  // Programs that this one had started before it restarted itself may still run. They are its children still,
+  // so somebody has to wait for their end.
   plat::adopt_children();
   CRASH_SetScreen([](std::span<const char* const> lines) {
-    // Whoever has asked the program to end does not want to be asked for a restart.
+    // Whoever has asked the program to end does not want a crash screen that waits for the operator.
     if (!termination.is_set()) CRASH_ShowScreen(lines);
   });
-  tw::system::message_box = UI_ShowSystemMessage;
+  tw::system::message_box = UI_ShowSystemMessage;  // shows messages of the core library on the panel
 
   static StartList program(termination);
   const TWFdisplay display;
-  program.application.InitInstance();
+  program.application.InitInstance();  // ends the process, so the two objects above are never destroyed
 }

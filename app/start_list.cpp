@@ -62,18 +62,22 @@
 
 namespace {
 
+/// Makes the only object of a resource, and registers it. TWFhttpresource::Register explains the arguments.
 template <class Resource>
 void Add(std::string_view patterns, int level, int table) {
   static Resource resource;
   resource.Register(patterns, level, table);
 }
 
-/// The panel keeps the pages that it does not show up to date while browsers follow the event stream.
+/// Tells the panel whether browsers follow the event stream. While they do, the panel also keeps those pages
+/// up to date that it does not show.
 void TellPanelOfSubscribers() {
   UI_Post([] {
     static bool wasFollowed = false;
     if (!ThePanel) return;
     ThePanel->hasWebClient = SSE_HasSubscribers();
+    // The first browser also has the panel build the pages out of sight, unless the page of remote mode is
+    // shown. After that the panel refreshes them by itself.
     if (ThePanel->hasWebClient && !std::exchange(wasFollowed, true)) ThePanel->RefreshAllPages(-1);
   });
 }
@@ -81,6 +85,7 @@ void TellPanelOfSubscribers() {
 }  // namespace
 
 StartList::StartList(plat::Event& termination) : application(termination), pages(CreatePages()) {
+  // The core calls this function when it registers its own errors.
   Upward.registerDriverErrors = TWFauto_RegisterDriverErrors;
   CreateMonitors();
   CreateWebResources();

@@ -7,9 +7,10 @@
 #include "frameworklib/ui/panel/page.h"
 #include "machine/plotter.h"
 
-/// All that must exist before the program starts up, in the order of its making. Once in a process.
+/// The objects that have to exist before the program starts up, in the order in which they are made. A
+/// process can have only one StartList.
 struct StartList {
-  /// `termination` ends the program's run.
+  /// `termination` is set when the program has to end.
   explicit StartList(plat::Event& termination);
 
   EfwApp application;
@@ -17,12 +18,13 @@ struct StartList {
   const std::vector<std::unique_ptr<TWFpage>> pages;
 };
 
-// The parts of the start list.
+// The constructor of StartList calls these functions. Some tests call them alone.
 
-/// The operator's pages, in the order in which they are offered commands. They must outlive the panel.
+/// Makes the operator's pages, in the order in which they are offered commands. The pages must outlive the
+/// panel.
 [[nodiscard]] std::vector<std::unique_ptr<TWFpage>> CreatePages();
-/// The monitors of the automation, still without their windows.
+/// Makes the monitors of the automation. Their windows open only when a service engineer asks for them.
 void CreateMonitors();
-/// The web's pages and endpoints, in the order in which they are offered requests, and with the access level
-/// that each asks for.
+/// Makes the pages and endpoints of the web server, and registers each with the access level that it asks
+/// for. They are offered requests in the order in which they are registered.
 void CreateWebResources();

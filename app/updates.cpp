@@ -13,11 +13,13 @@ namespace {
 
 constexpr const char* installedProgram = "../Calor-X/TW-CDryer64.exe";
 
+/// An update package, with its version as a dotted number.
 struct Package {
   std::string path;
   std::uint32_t version = 0;
 };
 
+/// Returns the newest package for the dryer's program. Its version is 0 when there is no package.
 Package NewestPackage() {
   Package newest;
   for (const SYS_FileEntry& file : SYS_ListFiles(std::string(updatesFolder) + "TW-CalorX-*.exe")) {
@@ -31,9 +33,12 @@ Package NewestPackage() {
 }  // namespace
 
 bool UpdateDryerProgram() {
+  // Only the panel computer installs updates, and only some dryers have a program of their own.
   if (!WriteFilter_EmbeddedEdition() || MODEL_GetOption() != dryerProgram) return false;
   const Package newest = NewestPackage();
   if (newest.version == 0) return false;
+  // The program's file holds the version behind this text. A version has the form of an IP address, so the
+  // function that finds addresses reads it.
   const std::uint32_t installed = SYS_FindAddressInFile(installedProgram, "InstallerVersion ");
   TWFlogger::Printf(0, "Dryer program: installed %s, package %s",
                     SYS_FormatDottedNumber(installed, true).c_str(),
@@ -41,6 +46,8 @@ bool UpdateDryerProgram() {
 
   TWFupdatePackage package;
   if (newest.version <= installed || !package.Open(newest.path)) return false;
+  // The package expects some files to exist already. When one is missing, the package's own installer has to
+  // run.
   if (package.HasMissingFiles()) return HandOverPackage(newest.path);
   if (!package.ExtractFiles(true)) TWFlogger::Printf(0, "Dryer program: the update is incomplete");
   return false;

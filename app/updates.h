@@ -1,6 +1,7 @@
 #pragma once
 
-/// On the panel computer: brings the dryer's program to the version of its newest package in "C:/Updates".
-/// True when only the package's own installer can do that, and whoever started this program will find it: the
-/// run has to end. Boot thread, before the dryer's program is started.
+/// Brings the dryer's own program to the version of its newest package in "C:/Updates". Does so only on the
+/// panel computer. Some packages need their own installer. Such a package is handed to whoever started this
+/// program, to be installed when this program has ended. Then the function returns true, and the run has to
+/// end. To be called on the boot thread, before the dryer's program is started.
 [[nodiscard]] bool UpdateDryerProgram();

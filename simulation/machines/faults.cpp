@@ -16,7 +16,8 @@ namespace sim {
 
 namespace {
 
-/// None unless the whole text is a number that fits.
+/// Returns the number that `text` holds, or nothing when the text holds anything else or the number does not
+/// fit. `base` can be given for a whole number only.
 template <class T>
 [[nodiscard]] std::optional<T> parse(std::string_view text, auto... base) {
   T number{};
@@ -24,6 +25,8 @@ template <class T>
   return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
 }
 
+/// Reads an error code of the type `Code`, and hands the code to `give`. Returns a complaint when `text` is
+/// no such code. `base` is 10 or 16.
 template <class Code>
 [[nodiscard]] std::string fail_with(std::string_view text, int base, auto give) {
   const std::optional<Code> code =
@@ -35,13 +38,16 @@ template <class Code>
   return {};
 }
 
-/// The temperature board tells its errors in its process data, every other board in an emergency message.
+/// Shows an error of a board, or withdraws it when `code` is 0. The temperature board tells its errors in its
+/// process data, every other board in an emergency message.
 void fail_board(Node& board, std::uint16_t code) {
-  if (board.value(0x1008) == to_bytes("IO231"))
+  constexpr std::uint16_t device_name = 0x1008;
+  if (board.value(device_name) == to_bytes("IO231"))
     return dynamic_cast<PlainNode&>(board).set_input("Errors:", code);
   board.raise({.code = code, .error_register = code != 0});
 }
 
+/// Blocks or frees the motor of this name. An empty name stands for all motors of the unit.
 [[nodiscard]] std::string jam_unit(MotionUnit& unit, std::string_view motor, bool jammed) {
   using enum MotionUnit::Axis;
   constexpr std::pair<std::string_view, MotionUnit::Axis> axes[] = {{"x", x}, {"y", y}, {"z", z}, {"s", s}};
@@ -59,6 +65,7 @@ void fail_board(Node& board, std::uint16_t code) {
 
 std::string change(const Plant::Value& value, std::string_view text) {
   if (!value.range) return fmt::format("\"{}\" follows from what the devices do.", value.name);
+  // A text that is no number leaves this empty. Both conditions below refuse an empty number.
   const std::optional<double> number = parse<double>(text);
   if (std::holds_alternative<bool*>(value.place)) {
     if (number != 0 && number != 1) return fmt::format("\"{}\" is 0 or 1.", value.name);
@@ -71,6 +78,7 @@ std::string change(const Plant::Value& value, std::string_view text) {
 }
 
 std::string fail(Node& device, std::string_view code) {
+  // Returns a function that gives its argument as an error code to this device.
   const auto to = [](auto* failing) { return [failing](auto number) { failing->fail(number); }; };
   if (auto* const board = dynamic_cast<MotorBoard*>(&device))
     return fail_with<std::uint8_t>(code, 10, to(board));

@@ -7,13 +7,21 @@
 #include "simulation/devices/controllers/plc.h"
 #include "simulation/plant/plant.h"
 
-/// What the typed lines do to a device or to the plant. Each returns why it could not be done, or nothing.
+/// These functions carry out the lines that somebody types into the simulator, or that a test gives to
+/// Machine::command. An example is "fail 0:11 A320", in which "0:11" is the place of a device. Each function
+/// returns an empty text, or the reason why it has changed nothing.
 namespace sim {
 
+/// Sets a value of the plant. Some values follow from what the devices do, and cannot be set.
 [[nodiscard]] std::string change(const Plant::Value& value, std::string_view number);
+/// Lets the device fail with one of its own error codes. The code is decimal for a motor board or a legacy
+/// unit, and hexadecimal for any other device.
 [[nodiscard]] std::string fail(Node& device, std::string_view code);
+/// Lets the PLC answer each request with this Modbus exception, which is a hexadecimal number. With 0 it
+/// works again.
 [[nodiscard]] std::string fail(Plc& plc, std::string_view code);
-/// `motor` is empty for a device's only motor, or for all that it has.
+/// Blocks a motor of the device, or frees it. `motor` names one motor of the legacy motion unit. When `motor`
+/// is empty, all motors of that unit are meant, or the only motor of another device.
 [[nodiscard]] std::string jam(Node& device, std::string_view motor, bool jammed);
 
 }  // namespace sim

@@ -1,4 +1,5 @@
-// The legacy family: a motion unit and an ink-supply unit on the CAN bus.
+// The legacy family: a motion unit and an ink-supply unit on the computer's CAN bus. These two PLCs do all
+// the work.
 
 #include "platform/number.h"
 #include "simulation/devices/legacy/ink_unit.h"
@@ -13,16 +14,21 @@ using Input = MotionUnit::Input;
 using Output = MotionUnit::Output;
 using InkOutput = InkUnit::InkOutput;
 
+// Counts of the encoders.
 constexpr double x_counts_per_mm = 3600 / 25.4;
 constexpr double belt_counts_per_mm = 32'570 / 25.4;
 constexpr double roll_counts_per_mm = 2000 / moving_roll_mm_per_turn;
 
-// Indexes of models.
+// Models by their indexes in models.h.
+/// Up to this model the capping rises to the heads. On the later ones the heads are lowered onto the capping.
 constexpr int last_with_rising_capping = 2;
+/// Up to this model the machine has a washer and a moving roll.
 constexpr int last_with_washer = 6;
+/// Only on this model the wiper rests at the far end of its way. On the others a stroke to the far end goes
+/// on until the wiper is down.
 constexpr int with_wiper_end = 3;
 
-/// The unit takes its way to end `margin` mm before the limit switches.
+/// Lets the unit move one of its axes. The unit's way ends `margin` mm before each limit switch of the axis.
 void wire_unit_axis(Wiring& wiring, MotionUnit& unit, MotionUnit::Axis which, Axis& axis,
                     double counts_per_mm, double margin = 0) {
   unit.set_way(which,
@@ -33,6 +39,7 @@ void wire_unit_axis(Wiring& wiring, MotionUnit& unit, MotionUnit::Axis which, Ax
   wiring.to_plant(axis.homing, [&unit, which] { return unit.is_homing(which); });
 }
 
+/// Adds a capping that the unit raises and lowers. Without the output "enable" the capping stays as it is.
 void wire_capping(Wiring& wiring, MotionUnit& unit) {
   Cylinder& capping = wiring.plant.add_capping();
   wiring.to_plant(capping.wanted, [&unit, &capping] {
@@ -45,8 +52,11 @@ void wire_capping(Wiring& wiring, MotionUnit& unit) {
                              });
 }
 
+/// Adds the washer, the moving roll, the widener, and the heaters of roll and belt.
 void wire_washer_and_roll(Wiring& wiring, MotionUnit& unit) {
-  constexpr double turning_margin = 20;  // the roll runs until its way ends
+  // A moving roll that is not stopped runs to the end of its way. This end lies before the limit switch,
+  // because the plant counts a roll on its limit switch as damage.
+  constexpr double turning_margin = 20;  // mm
   Plant& plant = wiring.plant;
   wire_unit_axis(wiring, unit, MotionUnit::Axis::s, plant.add_moving_roll(), roll_counts_per_mm,
                  turning_margin);
@@ -67,6 +77,7 @@ void wire_washer_and_roll(Wiring& wiring, MotionUnit& unit) {
                              });
 }
 
+/// Adds the unit that moves carriage, belt, heads and wiper, and has the machine's keys, covers and lamps.
 void add_motion_unit(Wiring& wiring, int model) {
   Plant& plant = wiring.plant;
   auto& unit = wiring.add<MotionUnit>({can_bus, 103, "motion unit"});
@@ -76,6 +87,7 @@ void add_motion_unit(Wiring& wiring, int model) {
   unit.let_wiper_end_down(model != with_wiper_end);
   wiring.to_plant(plant.add_load("wiper.down"), [&unit] { return unit.wiper() == MotionUnit::Wiper::down; });
 
+  // The unit has three inputs for folds, and this switch turns on all of them.
   const bool& fold = plant.add_switch("fold");
   wiring.inputs<Input>(unit, {
                                  {Input::emergency, plant.emergency},
@@ -105,6 +117,7 @@ void add_motion_unit(Wiring& wiring, int model) {
   if (model <= last_with_washer) wire_washer_and_roll(wiring, unit);
 }
 
+/// Connects the unit to the tanks, valves and pressure of one ink. `number` is 1 to 8.
 void wire_ink(Wiring& wiring, InkUnit& unit, int number) {
   const auto index = static_cast<std::size_t>(number - 1);
   Ink& ink = wiring.plant.inks.at(index);
@@ -123,6 +136,8 @@ void wire_ink(Wiring& wiring, InkUnit& unit, int number) {
 
   wiring.to_device(ink.main_tank_filled,
                    [&unit, number](double filled) { unit.set_main_tank(number, filled != 0); });
+  // The unit takes both level sensors in one call, so one wire carries both: -1 for a low tank, 1 for a full
+  // one.
   wiring.to_device([&tank] { return int{tank.full} - int{tank.low}; },
                    [&unit, number](double side) { unit.set_carriage_tank(number, side<0, side> 0); });
   wiring.to_device(
@@ -131,13 +146,14 @@ void wire_ink(Wiring& wiring, InkUnit& unit, int number) {
 }
 
 void add_ink_unit(Wiring& wiring, int model) {
-  constexpr std::uint8_t first_kind = 10;
-  constexpr double climate_scale = 255.0 / 110;
+  constexpr std::uint8_t first_kind = 10;        // the code with which the oldest units name their kind
+  constexpr double climate_scale = 255.0 / 110;  // the highest value of a byte stands for 110 °C or 110 %
   auto& unit = wiring.add<InkUnit>({can_bus, 104, "ink-supply unit"});
   if (model <= last_with_rising_capping) unit.set_kind(first_kind);
   unit.set_climate(static_cast<std::uint8_t>(std::lround(room_temperature * climate_scale)),
                    static_cast<std::uint8_t>(std::lround(room_humidity * climate_scale)));
   for (int ink = 1; ink <= 8; ++ink) wire_ink(wiring, unit, ink);
+  // The unit reads an encoder of its own on the carriage's way.
   wiring.to_device(wiring.plant.x.place, [&unit](double mm) {
     unit.set_encoder(static_cast<std::int32_t>(std::lround(mm * x_counts_per_mm)));
   });
@@ -146,7 +162,7 @@ void add_ink_unit(Wiring& wiring, int model) {
 }  // namespace
 
 void wire_legacy(Wiring& wiring, const Build& build) {
-  wiring.plant.air.source = Air::Source::works;
+  wiring.plant.air.source = Air::Source::works;  // compressed air and vacuum both come from the works
   add_motion_unit(wiring, build.model);
   add_ink_unit(wiring, build.model);
 }

@@ -14,8 +14,9 @@ namespace sim {
 
 namespace {
 
-constexpr long plant_period_us = 5000;
+constexpr long plant_period_us = 5000;  // after which the thread has the plant catch up with the clock again
 
+/// The answer to a typed line that is no command.
 constexpr const char* known_lines =
     "show [NAME]        the plant's values and the devices, or the values that begin so\n"
     "set NAME VALUE     changes a value that \"show\" marks with *: set emergency 1\n"
@@ -25,6 +26,7 @@ constexpr const char* known_lines =
     "unplug PLACE       pulls a cable: unplug 0:9, unplug gateway1\n"
     "plug PLACE         puts it back\n";
 
+/// Makes the devices of this build and the wires between them and the plant.
 [[nodiscard]] std::unique_ptr<Wiring> wire(const Build& build) {
   auto wiring = std::make_unique<Wiring>();
   switch (build.family()) {
@@ -45,13 +47,14 @@ constexpr const char* known_lines =
   return wiring;
 }
 
+/// Drops what a device sends by itself. For a device that is on no bus.
 struct Nobody : NodeListener {
   void on_boot_up() override {}
   void on_process_data(int, const ProcessData&) override {}
   void on_emergency(const Emergency&) override {}
 };
 
-/// Done unless there is something to complain of.
+/// Returns the reply to a typed line. The line was obeyed when `complaint` is empty.
 [[nodiscard]] Machine::Reply reply_with(const std::string& complaint) {
   return {complaint.empty(), complaint.empty() ? "" : complaint + '\n'};
 }
@@ -64,6 +67,7 @@ struct Nobody : NodeListener {
   return fmt::format("This machine has no value \"{}\".", name);
 }
 
+/// Returns the name by which typed lines call a gateway.
 [[nodiscard]] std::string gateway_place(int number) {
   return "gateway" + std::to_string(number);
 }
@@ -72,15 +76,18 @@ struct Nobody : NodeListener {
 
 Machine::Machine(const Build& build) : wiring_(wire(build)) {
   for (const auto& [line, node, role] : stations()) {
-    if (line.gateway == can_bus.gateway) continue;
+    if (line.gateway == can_bus.gateway) continue;  // power_on() connects these devices
     auto& gateway = gateways_[line.gateway];
     if (!gateway) gateway = std::make_unique<Gateway>(line.gateway);
     gateway->attach(line.number, node);
   }
+  // The devices get the plant's first values now, so their inputs are right before any time has passed.
   run_plant();
 }
 
 Machine::~Machine() {
+  // The thread sees this event and ends. `thread_` is the last member, so it is joined before any other
+  // member is destroyed.
   end_.set();
 }
 
@@ -90,7 +97,8 @@ std::string Machine::power_on() {
   const std::scoped_lock lock(bus_mutex_);
   std::vector<std::shared_ptr<Node>> on_can;
   for (const auto& [line, node, role] : stations()) {
-    node->command(NodeCommand::reset_communication);  // its bus is to hear it boot
+    // This has the device boot once more, so that its bus gets the message of a device that has booted.
+    node->command(NodeCommand::reset_communication);
     if (line.gateway == can_bus.gateway) on_can.push_back(node);
   }
   try {
@@ -107,6 +115,7 @@ std::string Machine::power_on() {
   }
   thread_ = plat::Thread("sim plant", plat::Priority::normal, [this] {
     plat::PeriodicTimer timer(plant_period_us);
+    // The wait returns 0 for `end_`, which is the first in the list.
     while (plat::wait_any({&end_, &timer}) != 0) {
       run_devices_without_bus();
       run_plant();
@@ -201,7 +210,7 @@ Plc& Machine::plc(std::string_view place) const {
 Machine::Reply Machine::command(std::string_view line) {
   std::vector<std::string> words = plat::split_command_line(line);
   const std::size_t count = words.size();
-  words.resize(std::max<std::size_t>(count, 3));
+  words.resize(std::max<std::size_t>(count, 3));  // a word that was not typed is empty
   const std::string& verb = words[0];
 
   if (verb == "show" && count <= 2) return show(words[1]);
@@ -211,8 +220,8 @@ Machine::Reply Machine::command(std::string_view line) {
   const bool jams = (verb == "jam" || verb == "unjam") && (count == 2 || count == 3);
   if (!fails && !jams) return {false, known_lines};
 
-  if (Plc* const link = find_plc(words[1]))
-    return reply_with(fails ? fail(*link, words[2]) : "A PLC has no motor.");
+  if (Plc* const controller = find_plc(words[1]))
+    return reply_with(fails ? fail(*controller, words[2]) : "A PLC has no motor.");
   Node* const device = find(words[1]);
   if (!device) return reply_with(no_device_at(words[1]));
   return reply_with(fails ? fail(*device, words[2]) : jam(*device, words[2], verb == "jam"));
@@ -223,6 +232,7 @@ Machine::Reply Machine::show(std::string_view beginning) const {
   const std::scoped_lock lock(plant_mutex_);
   for (const Plant::Value& value : wiring_->plant.values()) {
     if (!value.name.starts_with(beginning)) continue;
+    // A value without a unit is on or off, so it is shown without decimals.
     const std::string number =
         *value.unit == 0 ? fmt::format("{}", value.get()) : fmt::format("{:.2f} {}", value.get(), value.unit);
     text += fmt::format("{} {:<32}{}\n", value.range ? '*' : ' ', value.name, number);
@@ -259,11 +269,11 @@ Machine::Reply Machine::plug(std::string_view place, bool plugged) {
     connected_.erase(number);
     return reply_with({});
   }
-  if (Plc* const link = find_plc(place)) {
+  if (Plc* const controller = find_plc(place)) {
     const std::scoped_lock lock(bus_mutex_);
-    if (plugged) return reply_with(connect(*link));
-    link->power_off();
-    connected_plcs_.erase(link);
+    if (plugged) return reply_with(connect(*controller));
+    controller->power_off();
+    connected_plcs_.erase(controller);
     return reply_with({});
   }
   Node* const device = find(place);

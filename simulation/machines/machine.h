@@ -21,21 +21,22 @@ namespace sim {
 
 class Wiring;
 
-/// A whole machine of one model: its devices on their buses, and the plant that they move. It starts capped
-/// and unreferenced, with media threaded, and follows plat::clock. Any thread may call.
+/// A whole simulated machine of one model: its devices, and the plant that they move. At first the heads rest
+/// in the capping, media is threaded, and no axis has been homed. The machine's time is that of
+/// platform/clock.h. Any thread may call.
 ///
 /// A test that runs the program against it, in one process:
 ///
-///     TemporaryFolder folder;
-///     MachineNetwork network;                     // free ports; `can` stays "sim"
-///     plat::SettingOverride code("servo_access_code", "SIMU");
-///     plat::TestClock clock;                      // before the machine
+///     TemporaryFolder folder;                     // the working folder, which gets the start files
+///     MachineNetwork network;                     // free ports for gateways and PLCs
+///     plat::SettingOverride code("servo_access_code", "SIMU");  // as the simulated drives want it
+///     plat::TestClock clock;                      // has to be there before the machine
 ///     const sim::Build build(11);                 // or (11, sim::Variant::big_roll): models.h
 ///     ASSERT_TRUE(sim::prepare(build));           // parameter files and dictionaries: start_files.h
 ///     sim::Machine machine(build);
 ///     ASSERT_EQ(machine.power_on(), "");
 ///     sim::Stepper time(clock, machine, cycles);  // moves the clock: stepper.h
-///     time.start();                               // so that the test may call what waits
+///     time.start();                               // on a thread, so that the test may call what waits
 ///     ...                                         // start the program, let it home
 ///     EXPECT_TRUE(machine.is_on("capped"));
 ///     ASSERT_TRUE(machine.command("set emergency 1").done);
@@ -44,90 +45,114 @@ class Wiring;
 ///
 /// A test of drivers and tasks alone needs neither sockets nor threads: see tests/support/rig_machine.h.
 ///
-/// The plant's values, all of which "show" lists for a model; * marks those that "set" changes:
-/// - Everywhere: emergency*, cover*, quick_relay*, torque_off, media*, air*, capped; x, z and belt in mm,
-///   each with .speed; vacuum* and pressure* in mbar; for each ink main_tank.N* (0: empty), meniscus.N in
-///   mbar and tank.N* in % (9 to 16 on Corvina's second carriage); wiper.down, vacuum_plate, key.feed* and
-///   key.pause*.
-/// - Where the model has them: rear_cover*, fold*, water_low*, waste_full* and more keys*; unwinder and
-///   winder in turns, each with .diameter* and .dancer* in mm (0 tight, 500 slack); moving_roll and z2 in mm;
-///   wiper in turns; capping.up, washer.up, blade.up and pressure_roll.down; dryer*, belt_heater*,
-///   roll_heater* and ink_heater.N* in °C, each with .on; dryer_link.speed; heads_power and other loads.
+/// The plant's values have names. "show" lists those of a model, and "set" changes those that have a * here.
+/// On is 1 and off is 0. Every model has:
+/// - emergency*, cover* (1: open), media* and capped
+/// - air* (0: compressed air has failed), and vacuum* and pressure* of the two air tanks in mbar
+/// - torque_off: the safety relay has cut the drives' torque. It does so a second after the beginning of
+///   an emergency. While quick_relay* is 1, it does so at once, and for an open cover as well.
+/// - x, z and belt in mm, each with .speed in mm/s
+/// - for each ink N main_tank.N* (0: empty), meniscus.N in mbar, and tank.N* in %, which is the ink's tank
+///   on the carriage. Tanks 9 to 16 are on Corvina's second carriage.
+/// - wiper.down, vacuum_plate, key.feed* and key.pause*
 ///
-/// A device's place is its node on the CAN bus ("11"), line and node behind gateway 1 ("0:11"), or gateway,
-/// line and node behind another ("4:0:1"). A Modbus PLC's is its node ("52").
+/// Some models also have:
+/// - rear_cover*, fold*, water_low*, waste_full* and more keys*
+/// - unwinder and winder in turns, each with .diameter* and .dancer* in mm (0 tight, 500 slack)
+/// - moving_roll in mm, z2 in mm (the second end of Corvina's beam), and wiper in turns
+/// - capping.up, washer.up, blade.up and pressure_roll.down
+/// - dryer*, belt_heater*, roll_heater* and ink_heater.N* in °C, each with .on
+/// - dryer_link.speed, which is the belt's speed as the dryer's PLC is told
+/// - heads_power and other outputs that switch something on
+///
+/// A device is named by its place: its node on the CAN bus ("11"), line and node behind gateway 1 ("0:11"),
+/// or gateway, line and node behind another gateway ("4:0:1"). The place of a PLC is its node ("52").
 class Machine {
  public:
   explicit Machine(const Build& build);
   ~Machine();
 
-  /// Puts the devices onto their buses, where the host settings say, and lets the plant run by itself. Once.
-  /// Returns what stood in the way, or nothing. Until then only turn() moves devices and plant, and a test
-  /// may play the master of any device().
+  /// Connects the devices to their buses, and opens gateways and PLCs to the network at the addresses that
+  /// the host settings give. From now on the plant runs by itself, on a thread. Returns an empty text, or
+  /// what stood in the way. To be called once at most. Until then nothing moves by itself, and a test may
+  /// play the master of any device().
   [[nodiscard]] std::string power_on();
-  /// Buses, devices and plant catch up with the clock, on the caller's thread.
+  /// Lets buses, devices and plant catch up with the clock, on the caller's thread.
   void turn();
-  /// The plant alone does, for whoever runs the devices of stations() on buses of their own.
+  /// Lets only the plant catch up with the clock, and exchanges values between plant and devices. For a
+  /// caller that runs the devices of stations() on buses of its own.
   void run_plant();
 
-  // What happens. A name or a place that the model lacks throws std::out_of_range.
+  // What a test can ask. A name or a place that the model does not have throws std::out_of_range.
 
+  /// Returns one of the plant's values, which are listed above.
   [[nodiscard]] double value(std::string_view name) const;
   [[nodiscard]] bool is_on(std::string_view name) const { return value(name) != 0; }
-  /// What would have harmed a real machine, each once: an axis on a limit switch outside a homing, X moving
-  /// with the heads lowered, a full tank, a dancer at 0.
+  /// Returns what would have harmed a real machine, such as an axis on a limit switch outside a homing, X
+  /// moving with the heads lowered, a full tank, or a dancer at 0. The same damage is listed only once.
   [[nodiscard]] std::vector<std::string> damage() const;
 
-  /// For all that no line does: `machine.device<sim::Lxm32Drive>("0:11").cut_supply(true)`. Another kind of
-  /// device throws std::bad_cast.
+  /// Returns the device at this place, for all that no typed line does:
+  /// `machine.device<sim::Lxm32Drive>("0:11").cut_supply(true)`. Throws std::bad_cast when the device is of
+  /// another kind.
   template <class Device = Node>
   [[nodiscard]] Device& device(std::string_view place) const {
     return dynamic_cast<Device&>(node(place));
   }
+  /// All devices except the PLCs.
   [[nodiscard]] const std::vector<Station>& stations() const;
   [[nodiscard]] Gateway& gateway(int number) const { return *gateways_.at(number); }
   [[nodiscard]] Plc& plc(std::string_view place) const;
 
-  // What the operator does, and what goes wrong.
+  // What the operator does, and what goes wrong: each is a typed line.
 
   struct Reply {
-    bool done = false;
-    std::string text;  ///< lines for whoever typed it
+    bool done = false;  ///< false: the line was not obeyed, and `text` says why
+    std::string text;   ///< lines for whoever typed it
   };
-  /// - "show" lists the plant's values and the devices, "show tank" the values that begin so.
+  /// Obeys a typed line:
+  /// - "show" lists the plant's values and the devices, "show tank" the values whose names begin with
+  ///   "tank".
   /// - "set emergency 1" changes a value.
-  /// - "fail 0:11 A320" gives a device one of its own error codes: decimal for a motor board or a legacy
-  ///   unit, else hexadecimal. PLCs, and boards without a fault reset, keep it until "fail 0:7 0".
-  /// - "jam 0:12" blocks a motor, "unjam 0:12" frees it. Of the motion unit: "jam 103 x", y, z, s or wiper.
-  /// - "unplug 0:9" or "unplug gateway1" pulls a cable, "plug" puts it back. A gateway's connections end at
-  ///   once, and its devices stop.
-  /// Any other line gets this list.
+  /// - "fail 0:11 A320" gives a device one of its own error codes. The code is decimal for a motor board or
+  ///   a legacy unit, and hexadecimal for any other device. PLCs, and boards without a fault reset, keep the
+  ///   error until "fail 0:7 0".
+  /// - "jam 0:12" blocks a motor, and "unjam 0:12" frees it. The legacy motion unit has several motors: "jam
+  ///   103 x", y, z, s or wiper.
+  /// - "unplug 0:9" pulls the cable of a device and "unplug gateway1" that of a gateway, and "plug" puts the
+  ///   cable back. An unplugged gateway loses its connections at once, and its devices stop.
+  /// - Any other line is answered with a list of these commands.
   Reply command(std::string_view line);
 
  private:
-  // Null when there is none.
+  // These two return null when this place has no such device.
   [[nodiscard]] Node* find(std::string_view place) const;
   [[nodiscard]] Plc* find_plc(std::string_view place) const;
 
+  /// Returns the device at this place, or throws std::out_of_range.
   [[nodiscard]] Node& node(std::string_view place) const;
-  // These two want bus_mutex_ held, and return what stood in the way.
+  // These two open a gateway or a PLC to the network, unless it is open already. They return an empty text,
+  // or what stood in the way. Their caller holds bus_mutex_.
   [[nodiscard]] std::string connect(int gateway);
   [[nodiscard]] std::string connect(Plc& plc);
 
+  /// Runs the devices that no bus runs now: all of them before power_on(), and later those of an unplugged
+  /// gateway. Otherwise time would stand still for these devices.
   void run_devices_without_bus();
 
+  // Each of these obeys the typed line of its name; `plug` also obeys "unplug".
   [[nodiscard]] Reply show(std::string_view beginning) const;
   [[nodiscard]] Reply set(std::string_view name, std::string_view number);
   [[nodiscard]] Reply plug(std::string_view place, bool plugged);
 
-  const std::unique_ptr<Wiring> wiring_;  ///< its devices never change
-  mutable std::mutex plant_mutex_;        ///< for its plant and wires
-  Steps steps_;
+  const std::unique_ptr<Wiring> wiring_;  ///< its lists of devices never change, so they need no lock
+  mutable std::mutex plant_mutex_;        ///< guards the plant, its wires, and `steps_`
+  Steps steps_;                           ///< the time that the plant has not caught up with yet
 
   std::map<int, std::unique_ptr<Gateway>> gateways_;
-  std::mutex bus_mutex_;  ///< for what follows; never held together with the other
+  std::mutex bus_mutex_;  ///< guards the three below; never held together with plant_mutex_
   std::unique_ptr<CanNodes> can_;
-  std::set<int> connected_;  ///< the gateways that run their devices; 0 is the CAN bus
+  std::set<int> connected_;  ///< gateways that run their devices; 0 stands for the CAN bus
   std::set<const Plc*> connected_plcs_;
 
   plat::Event end_{plat::Event::Reset::manual};

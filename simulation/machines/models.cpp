@@ -7,6 +7,7 @@ namespace sim {
 
 namespace {
 
+/// Returns true when this equipment exists for machines of this family.
 [[nodiscard]] bool fits(Variant variant, Family family) {
   switch (variant) {
     case Variant::big_roll:

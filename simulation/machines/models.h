@@ -4,15 +4,15 @@
 
 namespace sim {
 
-/// Models of one family have the same kinds of devices. The legacy family also holds the models that are
-/// called VXK and VX4.
+/// The families of models. Models of one family have the same kinds of devices. The models that are called
+/// VXK and VX4 belong to the legacy family, and not to the family of their name.
 enum class Family { legacy, vx3, vx4, vxk };
 
 struct ModelRow {
   const char* name;
   Family family;
 };
-/// By the index that the program knows them by.
+/// All models. A model's index is the number by which the program knows the model.
 inline constexpr std::array<ModelRow, 15> models{{
     {"VXK", Family::legacy},
     {"ZO6", Family::legacy},
@@ -30,23 +30,26 @@ inline constexpr std::array<ModelRow, 15> models{{
     {"VXK'20", Family::vxk},
     {"VX3evo", Family::vx4},
 }};
-inline constexpr int corvina = 12;
+inline constexpr int corvina = 12;  ///< index of the model Corvina
 
-/// Other equipment, for tests. The start files tell the program of it, but for the two switches.
+/// Special equipment of a machine, for tests. "1:14" is the place of a device (see Station::place). The start
+/// files set the parameters that tell the program of the equipment. Only `-usb2can` and `-uv` are switches of
+/// the program's command line, which the test has to give.
 enum class Variant {
   none,
   big_roll,        ///< VX4: unwinder 1:14, winder 1:15 and feeder 1:16 in place of the usual rolls
   dual_unwinder,   ///< VX4: 1:14 and 1:15 in place of the usual unwinder; "key.second_unwinder" chooses
-  front_winder,    ///< VX4: 1:16, which has the web while "front_winder.threaded" is on
+  front_winder,    ///< VX4: also a winder 1:16, which has the web while "front_winder.threaded" is on
   usb2can,         ///< VX4: all devices on the CAN bus; the program needs -usb2can
   external_rolls,  ///< VXK: an unwinder behind gateway 4 and a winder behind gateway 5
-  roll_links,      ///< VXK: the PLCs 54 and 55 of rolls that run by themselves
+  roll_links,      ///< VXK: the PLCs 54 and 55 of external rolls that run by themselves
   uv_heaters,      ///< any model: ink heaters 83 and 84 on the CAN bus; the program needs -uv
 };
 
-/// A model as it is fitted out.
+/// What a simulated machine is built from: a model and its special equipment.
 struct Build {
-  /// Throws std::invalid_argument for a model that does not exist, or is not built in this variant.
+  /// Throws std::invalid_argument when no model has this index, or when this equipment does not exist for the
+  /// model's family.
   Build(int model_index, Variant fitted = Variant::none);
 
   [[nodiscard]] const char* name() const { return models[static_cast<std::size_t>(model)].name; }

@@ -12,11 +12,13 @@ namespace sim {
 
 namespace {
 
-// Parameters: only what differs from the catalogue. In a line "{0}" stands for each colour's number.
+// Parameters: only those that differ from the program's defaults. A line with "{0}" stands for eight lines,
+// one for each colour's number.
 
-/// A bit for each model.
+/// A set of models. The bit of a model is its index in models.h.
 using Models = unsigned;
 
+/// Returns the models of a family.
 [[nodiscard]] constexpr Models of(Family family) {
   Models bits = 0;
   for (std::size_t i = 0; i < models.size(); ++i) bits |= Models{models[i].family == family} << i;
@@ -29,18 +31,21 @@ constexpr Models all = of(Family::legacy) | vx3 | vx4 | vxk;
 constexpr Models only_corvina = 1u << corvina;
 constexpr Models only_vxk_20 = vxk & ~only_corvina;
 
+/// A parameter with its value, and the models that get it.
 struct ModelLine {
   Models models;
   std::string_view text;
 };
 constexpr ModelLine model_lines[] = {
-    // Z 0 clears the wiper; wiping lies above the belt, capping below.
+    // The heads' height is in hundredths of a mm. At height 0 the heads clear the wiper. They are wiped at -3
+    // mm, still above the belt, and capped at -12 mm, below the belt.
     {all, "Motion.CarriageHeight.EncoderResolution=2540"},
     {all, "Motion.CarriageHeight.Offset=-500"},
     {all, "Motion.CarriageHeight.MinPulsesLimit=-1500"},
     {all, "Motion.CarriageHeight.MaxPulsesLimit=4600"},
     {all, "Motion.Carriage.WipingPositionZ=-300"},
     {all, "Motion.Carriage.CappingPositionZ=-1200"},
+    // Places of the carriage are in encoder counts, of which 3600 are an inch.
     {all, "Motion.Carriage.CappingPosition=7000"},
     {all, "Motion.Carriage.WipingPosition=28000"},
     {all, "Motion.Carriage.PrintingPosition=100000"},
@@ -56,20 +61,21 @@ constexpr ModelLine model_lines[] = {
     {all, "InkSet.Color{0}.ColorIndex={0}"},
     {all, "InkSet.Color{0}.InkWaveform=Simulated A.wf"},
 
+    // Which way round each roll was put in. The program would otherwise have to learn that first.
     {vx3 | vx4, "NVram.UnwinderRollDirection=1"},
     {vx3, "NVram.WinderRollDirection=-1"},
-    {vx3, "Options.EnableDryer=2"},
+    {vx3, "Options.EnableDryer=2"},  // a dryer that holds a temperature
 
     {vx4, "NVram.WinderRollDirection=1"},
     {vx4, "Motion.Belt.EncoderResolution=243737"},
     {vx4, "Motion.Belt.MaxSpeedRange=3000"},
-    {vx4, "Motion.Winder.Type=0"},
-    {vx4, "Motion.Winder.Kp=2"},  // with the catalogue's gain the dancers swing
+    {vx4, "Motion.Winder.Type=0"},  // the standard type
+    {vx4, "Motion.Winder.Kp=2"},    // with the default gain the dancers swing
     {vx4, "Motion.Unwinder.Kp3=2"},
     {vx4, "Options.EnableDryer=1"},
     {vx4, "Options.EnableIRlamps=1"},
 
-    // The wiper turns backwards; down is one whole turn.
+    // The wiper turns backwards, and one turn has 40,000 counts. So after one whole turn it is down again.
     {vx4 | vxk, "Motion.Wiper.StartPos=-12000"},
     {vx4 | vxk, "Motion.Wiper.EndPos=-28000"},
     {vx4 | vxk, "Motion.Wiper.DownPos=-40000"},
@@ -85,33 +91,35 @@ constexpr ModelLine model_lines[] = {
     {vxk, "Options.EnableWidener=2"},
     {vxk, "Options.EnableBeltHeater=1"},
     {vxk, "Options.WasherMovingBlade=1"},
-    {vxk, "Options.EnableDryer=7"},
+    {vxk, "Options.EnableDryer=7"},  // a dryer that runs by itself, and has a PLC to link to
 };
 
+/// A parameter with its value, and the special equipment that needs it.
 struct VariantLine {
   Variant variant;
   std::string_view text;
 };
 constexpr VariantLine variant_lines[] = {
-    {Variant::big_roll, "Options.BuiltinWinderUnwinder=1"},
+    {Variant::big_roll, "Options.BuiltinWinderUnwinder=1"},  // big rolls
     {Variant::big_roll, "Devices.Enable.Feeder=1"},
     {Variant::big_roll, "Motion.UnwinderBigRoll.Kp=2"},
     {Variant::big_roll, "Motion.WinderBigRoll.Kp=2"},
     {Variant::big_roll, "Motion.Feeder.Kp=2"},
-    {Variant::dual_unwinder, "Options.BuiltinWinderUnwinder=2"},
+    {Variant::dual_unwinder, "Options.BuiltinWinderUnwinder=2"},  // a dual unwinder
     {Variant::dual_unwinder, "Motion.UnwinderBigRoll.Kp=2"},
-    {Variant::dual_unwinder, "Motion.WinderBigRoll.Kp=2"},  // it enters the unwinder's gain
+    {Variant::dual_unwinder, "Motion.WinderBigRoll.Kp=2"},  // the unwinder's gain while its roll is empty
     {Variant::front_winder, "Devices.Enable.FrontWinder=1"},
-    {Variant::front_winder, "NVram.WinderSelector=2"},
-    {Variant::external_rolls, "Options.ExternalUnwinderType=2"},
+    {Variant::front_winder, "NVram.WinderSelector=2"},            // the front winder is chosen
+    {Variant::external_rolls, "Options.ExternalUnwinderType=2"},  // the program drives the roll
     {Variant::external_rolls, "Options.ExternalWinderType=2"},
     {Variant::external_rolls, "NVram.ExtUnwinderRollDirection=1"},
     {Variant::external_rolls, "NVram.ExtWinderRollDirection=1"},
-    {Variant::roll_links, "Options.ExternalUnwinderType=3"},
+    {Variant::roll_links, "Options.ExternalUnwinderType=3"},  // the roll runs by itself, and has a PLC
     {Variant::roll_links, "Options.ExternalWinderType=3"},
 };
 
-// Dictionaries. But for those of X, each holds one object that changes nothing.
+// Dictionaries. Those of the carriage's drive (X) name its motor, and tell the drive which switches are
+// connected to its inputs. Each of the others holds one object that changes nothing in the simulated device.
 
 constexpr const char* x_drive =
     "0x3007,  1, 2,15,00\t// input 1: home switch\n"
@@ -125,6 +133,7 @@ constexpr const char* m200 = "0x2002, 11, 2,32,00\t// acceleration ramp\n";
 constexpr const char* wiper_board = "0x2071,  7, 2,D0,07\t// acceleration\n";
 constexpr const char* heater_board = "0x2012, 19, 2,00,00\t// dead band of the valves\n";
 
+/// The file of a dictionary. Files for similar devices have the same content.
 struct Dictionary {
   const char* name;
   const char* content;
@@ -152,20 +161,25 @@ constexpr std::string_view dictionary_folder = "DeviceConfigs/";
 
 constexpr std::string_view ink_folder = "Inks/";
 
-/// The file of a waveform of equal trapezoid pulses, `height` tenths high.
+/// Returns the file of a waveform with this number of equal pulses. Each pulse is a trapezoid, whose top has
+/// the value `height`. Values count in tenths, so the waveform editor shows 220 as 22.0.
 [[nodiscard]] std::string waveform_file(int pulses, int height) {
+  // Of the waveform's 224 values a pulse takes `edge` to rise and as many to fall. It leaves out the first
+  // and the last sixth of its period.
   constexpr int length = 224, edge = 6;
   const int period = length / pulses, start = period / 6, end = period - start;
   std::string file;
   for (int i = 0; i < length; ++i) {
+    // How far this value is inside the pulse, up to the end of the edge.
     const int inside = std::clamp(std::min(i % period - start, end - i % period), 0, edge);
-    const int scramble = 0x5A + 167 * i;
+    const int scramble = 0x5A + 167 * i;  // the program expects scrambled files
     file += static_cast<char>((height * inside / edge) ^ scramble);
   }
   return file;
 }
 
-/// By the names of their files.
+/// Returns the contents of the parameter files by the files' names. A parameter's name begins with that of
+/// its file: "Motion.Belt.Kp" stands in "Motion.par".
 [[nodiscard]] std::map<std::string, std::string> parameter_files(const Build& build) {
   constexpr int colours = 8;
   std::map<std::string, std::string> files;

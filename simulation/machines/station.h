@@ -7,18 +7,21 @@
 
 namespace sim {
 
-/// A CAN line of a gateway or, without a gateway, the computer's own CAN bus.
+/// A CAN line, to which devices are connected. That is a line of a gateway or, when both numbers are 0, the
+/// computer's own CAN bus.
 struct Line {
   int gateway = 0;
   int number = 0;
 };
 inline constexpr Line can_bus{};
+/// The two lines of gateway 1.
 inline constexpr Line line_0{1, 0};
 inline constexpr Line line_1{1, 1};
 
-/// A machine's device on its line.
+/// A device of a machine, and the line that the device is connected to.
 struct Station {
-  /// "11" on the CAN bus, "0:11" behind gateway 1, "4:0:1" behind another.
+  /// Returns the device's place, by which tests and typed lines name it. Node 11 has the place "11" on the
+  /// computer's CAN bus, "0:11" on line 0 of gateway 1, and "4:0:11" on line 0 of gateway 4.
   [[nodiscard]] std::string place() const {
     std::string text = std::to_string(node->id());
     if (line.gateway >= 1) text = std::to_string(line.number) + ':' + text;
@@ -28,7 +31,7 @@ struct Station {
 
   Line line;
   std::shared_ptr<Node> node;
-  std::string role;
+  std::string role;  ///< what the device is in the machine, as "show" lists it
 };
 
 }  // namespace sim

@@ -11,13 +11,15 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// In real time.
-constexpr auto longest_step = 20ms;
+// These times are real time, and not that of the test's clock.
+constexpr auto longest_step = 20ms;  // for which a step waits for the automation cycle
+/// While a step waits for other threads, the pause between two looks at them grows up to this.
 constexpr auto longest_look_period = 1ms;
-constexpr auto look_period = 20us;
-constexpr auto creep_period = 10ms;
+constexpr auto look_period = 20us;   // between two looks at what a step waits for
+constexpr auto creep_period = 10ms;  // between two steps while the test's thread is busy
 
-/// To look at all threads costs as much as a step.
+/// The other threads catch up once in this many steps, because looking at all threads takes as long as a
+/// step.
 constexpr int steps_between_rests = 4;
 
 }  // namespace
@@ -27,6 +29,8 @@ Stepper::Stepper(plat::TestClock& clock, Machine& machine, Cycles cycles)
 
 Stepper::~Stepper() {
   stop();
+  // take_waits() comes first, because it does nothing when `steps_on_wait_` is false. The flag also ends the
+  // thread `creeper_`.
   take_waits(false);
   steps_on_wait_ = false;
 }
@@ -40,7 +44,7 @@ bool Stepper::pass_until(const std::function<bool()>& done, std::int64_t limit_m
   while (!done()) {
     if (plat::ticks_ms() >= end) return false;
     if (runs_) {
-      std::this_thread::sleep_for(look_period);
+      std::this_thread::sleep_for(look_period);  // `thread_` moves the clock meanwhile
     } else {
       step();
     }
@@ -67,6 +71,7 @@ void Stepper::step_on_wait() {
   creeper_ = plat::Thread("sim creep", plat::Priority::normal, [this] {
     while (steps_on_wait_) {
       std::this_thread::sleep_for(creep_period);
+      // When a step is under way, or was made since the last look, the clock moves without this thread.
       if (const std::unique_lock lock(step_mutex_, std::try_to_lock); !lock || has_stepped_.exchange(false))
         continue;
       step();
@@ -93,13 +98,15 @@ void Stepper::step() {
   const std::chrono::microseconds shortest_step = shortest_step_;
   if (cycles_ && shortest_step == 0us && ++steps_ % steps_between_rests == 0) let_threads_catch_up();
   const auto begin = std::chrono::steady_clock::now(), limit = begin + longest_step;
-  // Before the clock moves: a cycle that has had its tick does not run again until the next.
+  // The cycles are counted before the clock moves, because the next cycle runs as soon as the clock has
+  // moved. Counted later, this cycle might be over already, and the wait below would last to its limit.
   const std::optional<std::uint32_t> before = cycles_ ? cycles_() : std::nullopt;
   clock_.advance_ms(step_ms);
   machine_.turn();
   if (!cycles_) return;
   if (!before) {
-    // What starts the machine talks to its devices, and a thread that a socket wakes may not be awake yet.
+    // The thread that starts the machine talks to its devices over sockets. A thread that a socket has just
+    // woken may still look asleep, so it gets a moment first.
     std::this_thread::sleep_for(look_period);
     return let_threads_catch_up();
   }

@@ -14,62 +14,74 @@
 
 namespace sim {
 
-/// Moves a test's clock as fast as a machine and the program can follow: by 5 ms when plant, buses and a
-/// running cycle have each had a turn, or after 20 real ms; and every few steps it lets all other threads
-/// catch up. A clock that merely runs fast would trip the drivers' time-outs on a busy computer. Belongs to
-/// the test's thread.
+/// Moves a test's clock as fast as the simulated machine and the program can follow. Each step moves the
+/// clock by 5 ms and lets plant and buses follow. Then it waits until the program's automation cycle has run,
+/// for 20 ms of real time at most. Every few steps the program's other threads can catch up as well. A clock
+/// that simply ran fast would let the drivers' time-outs end too early on a busy computer. Only the test's
+/// thread may call.
 class Stepper {
  public:
   static constexpr int step_ms = 5;
 
-  /// Counts the program's automation cycles; none while no cycle runs, when each step waits for all other
-  /// threads, so that the program's start can follow. Called on the thread that steps:
+  /// Returns how many automation cycles the program has run, or nothing while no cycle runs. Without a cycle
+  /// each step waits for the program's other threads, so that the program's start can follow. Called on the
+  /// thread that steps:
   ///
   ///     [&]() -> std::optional<std::uint32_t> {
   ///       if (!automation.IsRunning()) return std::nullopt;
   ///       return automation.statistics.cycles.load();
   ///     }
   using Cycles = std::function<std::optional<std::uint32_t>()>;
-  /// Without `cycles` there is no program to wait for.
+  /// Without `cycles` there is no program that a step has to wait for.
   Stepper(plat::TestClock& clock, Machine& machine, Cycles cycles = {});
   ~Stepper();
 
+  /// Lets this time of the test's clock pass.
   void pass(std::int64_t ms);
-  /// False when `done` does not hold after `limit_ms` of the test's clock.
+  /// Lets time pass until `done` returns true. Returns false when that takes longer than `limit_ms` of the
+  /// test's clock.
   [[nodiscard]] bool pass_until(const std::function<bool()>& done, std::int64_t limit_ms = 60'000);
 
-  /// From start() to stop() a thread of its own steps, so that the test may call what waits for the machine,
-  /// or run the panel's loop. The two above then only wait, and may see the clock some steps late.
+  /// Starts a thread that steps until stop() is called. So the test may call what waits for the machine, or
+  /// run the panel's loop. Meanwhile pass() and pass_until() only wait, and may see the clock some steps
+  /// late.
   void start();
   void stop();
 
-  /// From now on the test's thread steps whenever it would sleep or wait for an event, so it may call what
-  /// waits for the machine and still sees every step. While it does anything else, as joining a thread, the
-  /// clock creeps on at half the real speed. For the thread that made the clock.
+  /// From now on the test's thread steps whenever it would sleep or wait for an event. So the test may call
+  /// what waits for the machine, and still sees every step. While the test's thread does anything else, such
+  /// as joining a thread, the clock goes on at half the speed of real time. To be called on the thread that
+  /// made the clock.
   void step_on_wait();
 
-  /// From now on the clock runs at most that many times as fast as real time, and steps wait for running
-  /// cycles alone: for a test that keeps other threads busy all the time.
+  /// From now on the clock runs at most `times_real` times as fast as real time. While an automation cycle
+  /// runs, a step waits only for this cycle, and not for other threads. For a test that keeps other threads
+  /// busy all the time.
   void keep_pace(int times_real) { shortest_step_ = std::chrono::microseconds(1000 * step_ms / times_real); }
 
  private:
+  /// Moves the clock by one step, and waits for whatever has to follow.
   void step();
+  /// Waits until all other threads sleep, except those of a lower priority. Waits only for the time of a few
+  /// steps.
   void let_threads_catch_up();
+  /// After step_on_wait(): chooses whether the test's thread steps in place of sleeping. Otherwise does
+  /// nothing.
   void take_waits(bool take);
 
   plat::TestClock& clock_;
   Machine& machine_;
   const Cycles cycles_;
-  std::atomic<bool> runs_ = false;
+  std::atomic<bool> runs_ = false;  ///< `thread_` steps
   plat::Thread thread_;
 
-  std::mutex step_mutex_;
+  std::mutex step_mutex_;  ///< held during a step, as any of three threads may step
   plat::ThreadWatch threads_;
   unsigned steps_ = 0;
-  std::atomic<std::chrono::microseconds> shortest_step_{};  ///< of real time; 0 while steps wait for threads
-  std::atomic<bool> has_stepped_ = false;
-  std::atomic<bool> steps_on_wait_ = false;
-  plat::Thread creeper_;
+  std::atomic<std::chrono::microseconds> shortest_step_{};  ///< in real time; 0 unless keep_pace() was called
+  std::atomic<bool> has_stepped_ = false;                   ///< since `creeper_` last looked
+  std::atomic<bool> steps_on_wait_ = false;                 ///< step_on_wait() was called
+  plat::Thread creeper_;  ///< moves the clock slowly while the test's thread neither steps nor sleeps
 };
 
 }  // namespace sim

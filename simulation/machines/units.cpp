@@ -8,7 +8,8 @@ namespace sim {
 
 namespace {
 
-// In mm.
+// The diameters of the rolls at first, in mm: that of an unwinder, and that of a winder, which has begun
+// already.
 constexpr double full_roll = 300;
 constexpr double begun_roll = 120;
 
@@ -17,6 +18,7 @@ constexpr double begun_roll = 120;
 // Drives.
 
 void wire_axis(Wiring& wiring, Drive& drive, Axis& axis, double mm_per_turn) {
+  // A belt has no limit switches, so its way has no ends.
   if (std::isfinite(axis.from)) drive.set_way({.from = axis.from / mm_per_turn, .to = axis.to / mm_per_turn});
   drive.put_at(axis.place / mm_per_turn);
   wiring.to_plant(axis.place, [&drive, mm_per_turn] { return drive.revolutions() * mm_per_turn; });
@@ -25,7 +27,9 @@ void wire_axis(Wiring& wiring, Drive& drive, Axis& axis, double mm_per_turn) {
 }
 
 Lxm32Drive& add_endless_drive(Wiring& wiring, const Slot& slot, Lxm32Drive::Model model) {
-  constexpr std::uint16_t input_functions = 0x3007;
+  // At first the inputs 1 to 3 show the switches of the way, where a limit switch reads on until it is
+  // reached. With the function "free input" an input shows only what is wired to it.
+  constexpr std::uint16_t input_functions = 0x3007;  // an object with a sub-index for each input
   constexpr std::uint16_t free_input = 1;
   auto& drive = add_drive<Lxm32Drive>(wiring, slot, model);
   drive.set_way(Drive::endless);
@@ -51,8 +55,10 @@ Lxm32Drive& add_roll_drive(Wiring& wiring, const Slot& slot, Lxm32Drive::Model m
   Lxm32Drive& drive = add_endless_drive(wiring, slot, model);
   wiring.to_plant(roll.turns, [&drive, gear] { return drive.revolutions() / gear; });
 
-  // In torque mode the web turns the roll. Without web nothing holds it.
-  constexpr double free_rpm = 30;
+  // In torque mode the drive only pulls, and the load decides how fast the roll turns. With media in the
+  // machine the roll turns as fast as the media pulls it. Without media nothing holds the roll back, so it
+  // turns slowly in the direction of the torque.
+  constexpr double free_rpm = 30;  // of the roll
   const auto load_rpm = [&drive, &roll, &media = wiring.plant.media] {
     if (media) return roll.pulled_rpm;
     const int torque = drive.torque();
@@ -63,6 +69,8 @@ Lxm32Drive& add_roll_drive(Wiring& wiring, const Slot& slot, Lxm32Drive::Model m
 }
 
 Source diameter_sensor(const Roll& roll) {
+  // The sensor is 512 mm away from the bare core, which has a diameter of 74 mm, and reads 7876 there. It
+  // would read 0 at the surface of a roll of 1098 mm, which would touch it.
   return scaled(roll.diameter, {1098, 0, 74, 7876});
 }
 
@@ -73,8 +81,12 @@ MotorBoard& add_carriage_board(Wiring& wiring, Line line, bool is_second) {
   board.set_environment(room_temperature, room_humidity);
   if (is_second) wiring.plant.add_carriage();
   for (int k = 1; k <= 8; ++k) {
+    // The second carriage has the tanks 9 to 16. Its mirrored board sees tank 16 first, which has the
+    // index 15.
     Tank& tank = wiring.plant.tanks.at(static_cast<std::size_t>(is_second ? 16 - k : k - 1));
     wiring.inputs(board, {{2 * k - 1, tank.low}, {2 * k, tank.full}});
+    // Each tank has its valve A here, which leads to the heads. These valves are the outputs 1 to 4 and 9
+    // to 12.
     wiring.outputs(board, {{k <= 4 ? k : k + 4, tank.outlet_open}});
   }
   return board;
@@ -85,7 +97,7 @@ void add_carriage_with_z(Wiring& wiring, Line line) {
   MotorBoard& board = add_carriage_board(wiring, line);
   board.set_way({.from = plant.z.from * z_counts_per_mm,
                  .to = plant.z.to * z_counts_per_mm,
-                 .counts_per_second = 4 * z_counts_per_mm});
+                 .counts_per_second = 4 * z_counts_per_mm});  // when the board is told the speed 1000
   board.put_at(plant.z.place * z_counts_per_mm);
   wiring.to_plant(plant.z.place, [&board] { return board.place() / z_counts_per_mm; });
   wiring.to_plant(plant.z.speed, [&board] { return board.speed() / z_counts_per_mm; });
@@ -103,10 +115,15 @@ void add_pressure_board(Wiring& wiring, Line line) {
   int channel = 0;
   for (Ink& ink : plant.inks) {
     wiring.outputs(board, {{2, ink.pressure_valve}, {3, ink.vent_valve}, {4, ink.vacuum_valve}});
+    // The regulator's set-point 2360 stands for 75 mbar.
     wiring.to_plant(ink.set_point, [&board] { return board.set_point() * 75.0 / 2360; });
+    // The inputs 1 to 8 are on while a main tank is empty.
     wiring.inputs(board, {{++channel, inverted(ink.main_tank_filled)}});
   }
 
+  // Pressures in mbar, and the raw values that their sensors read. The inputs 2 and 6 both measure the
+  // meniscus: 2 is the standard sensor, and 6 the high-precision one, whose raw value falls while the vacuum
+  // grows.
   const Ink& first = plant.inks.front();
   wiring.analog_inputs<std::uint16_t>(board, {
                                                  {2, scaled(first.meniscus, {0, 992, 100, 1400})},
@@ -131,7 +148,7 @@ void add_wiper_board(Wiring& wiring, Line line) {
   board.set_way({.home_from = Wiper::down_from * counts_per_turn,
                  .home_to = Wiper::down_to * counts_per_turn,
                  .turn = counts_per_turn,
-                 .counts_per_second = 10'000});
+                 .counts_per_second = 10'000});  // when the board is told the speed 1000
   board.put_at(0);
   wiring.to_plant(plant.add_wiper().turns, [&board] { return board.place() / counts_per_turn; });
   wiring.inputs(board, {{1, plant.add_switch("water_low")}, {2, plant.add_switch("waste_full")}});
@@ -143,6 +160,7 @@ void add_uv_heaters(Wiring& wiring) {
   for (const int node : {83, 84}) {
     auto& controller = wiring.add<PlainNode>({can_bus, node, "ink heaters"}, gfx4());
     for (const std::string zone : {":1", ":2", ":3", ":4"}) {
+      // A zone heats one ink. The controller counts in tenths of a degree.
       Heater& heater = wiring.plant.add_heater("ink_heater." + std::to_string(++ink));
       wiring.to_plant(heater.set_point,
                       [&controller, name = "SetPoint" + zone] { return controller.output(name) / 10.0; });

@@ -1,4 +1,5 @@
-// The VX3: everything on the CAN bus. Two inverters turn the rolls, and their terminals serve the rest.
+// The VX3, whose devices are all on the computer's CAN bus. Two inverters turn the rolls. Keys, dryer, vacuum
+// plate and wiper are connected to the terminals of these inverters.
 
 #include "simulation/devices/drives/atv312_inverter.h"
 #include "simulation/machines/units.h"
@@ -9,8 +10,9 @@ namespace {
 
 constexpr double x_mm_per_turn = 57;
 constexpr double y_mm_per_turn = 25.55;
-constexpr double roll_gear = 40;
+constexpr double roll_gear = 40;  // turns of the motor for one of the roll
 
+/// Adds an inverter that turns `roll`.
 Inverter& add_roll_inverter(Wiring& wiring, const Slot& slot, Roll& roll) {
   Inverter& inverter = add_inverter<Atv312Inverter>(wiring, slot);
   wiring.to_plant(roll.turns, [&inverter] { return inverter.revolutions() / roll_gear; });
@@ -23,14 +25,17 @@ void add_unwinder_and_dryer(Wiring& wiring) {
   Heater& dryer = plant.add_heater("dryer");
   Inverter& inverter = add_roll_inverter(wiring, {can_bus, 14, "unwinder and dryer"}, roll);
   wiring.inputs(inverter, {
-                              {1, inverted(loop.slack)},
+                              {1, inverted(loop.slack)},  // the dancer's switch: on while the media is tight
                               {2, plant.add_switch("key.unwinder_reverse")},
                               {3, plant.add_switch("key.unwinder_forward")},
                               {5, plant.add_switch("key.feed")},
                               {6, plant.add_switch("key.pause")},
                           });
+  // The sensor reads 10,000 at 100 °C.
   wiring.analog_inputs<std::int16_t>(inverter, {{1, scaled(dryer.temperature, {0, 0, 100, 10'000})}});
   wiring.outputs(inverter, {{2, plant.add_load("vacuum_plate")}});
+  // The program switches the heater by a relay or by the analog output. That depends on the kind of dryer
+  // that is set.
   wiring.to_plant(dryer.on, [&inverter] { return inverter.output(1) || inverter.analog_output() > 0; });
 }
 
@@ -40,7 +45,7 @@ void add_winder_and_wiper(Wiring& wiring) {
   Wiper& wiper = plant.add_wiper();
   Inverter& inverter = add_roll_inverter(wiring, {can_bus, 15, "winder and wiper"}, roll);
   wiring.inputs(inverter, {
-                              {1, loop.slack},
+                              {1, loop.slack},  // the dancer's switch: on while the media is slack
                               {2, plant.add_switch("key.winder_reverse")},
                               {3, plant.add_switch("key.winder_forward")},
                               {4, wiper.down},

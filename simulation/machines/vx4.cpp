@@ -1,4 +1,6 @@
-// The VX4 family, narrow: behind gateway 1, with a modular I/O board and a servo drive for each roll.
+// The VX4 family. Its devices are behind gateway 1: a modular I/O board, boards for ink and wiper, and a
+// servo drive for the carriage, the belt and each roll. Of each model only the narrow machine is simulated. A
+// wide one has other gears and one more output module.
 
 #include "simulation/devices/boards/io_board.h"
 #include "simulation/machines/units.h"
@@ -11,7 +13,8 @@ using Module = IoBoard::Module;
 using Model = Lxm32Drive::Model;
 
 constexpr double x_mm_per_turn = 40;
-constexpr double belt_roller_diameter = 125;
+constexpr double belt_roller_diameter = 125;  // mm
+// Turns of a motor for one of the roller or roll that it turns.
 constexpr double belt_gear = 115;
 constexpr double unwinder_gear = 40;
 constexpr double winder_gear = 30;
@@ -23,6 +26,7 @@ constexpr int input_module = 1;
 constexpr int analog_module = 2;
 constexpr int output_module = 3;
 
+/// Adds the I/O board, with the machine's keys, lamps and switched loads.
 IoBoard& add_io_board(Wiring& wiring, Line line) {
   Plant& plant = wiring.plant;
   auto& board =
@@ -36,7 +40,7 @@ IoBoard& add_io_board(Wiring& wiring, Line line) {
       {5, plant.add_switch("key.winder_forward")},
       {6, plant.add_switch("key.winder_reverse")},
       {7, plant.add_switch("key.restore")},
-      {8, inverted(plant.add_switch("key.halt"))},
+      {8, inverted(plant.add_switch("key.halt"))},  // this key opens its contact
       {14, plant.emergency},
       {15, plant.add_switch("phases_ok", true)},
       {16, plant.add_switch("ir_lamps.ok", true)},
@@ -59,12 +63,15 @@ IoBoard& add_io_board(Wiring& wiring, Line line) {
   return board;
 }
 
-/// The sensor uses all 16 bits.
+/// Connects a dancer to an input of the I/O board. The sensor's raw value uses all 16 bits, so the board's
+/// signed number is negative in the upper half of the range.
 void wire_dancer(Wiring& wiring, IoBoard& board, int channel, const Loop& loop) {
   wiring.to_device(scaled(loop.dancer, {0, 0, Loop::deepest, 65'535}), [&board, channel](double raw) {
     board.set_analog_input(analog_module, channel, static_cast<std::int16_t>(std::lround(raw)));
   });
 }
+
+// The usual rolls, whose dancers are connected to the I/O board.
 
 void add_usual_unwinder(Wiring& wiring, Line line, IoBoard& board) {
   const auto [loop, roll] = add_unwinder(wiring.plant);
@@ -79,19 +86,23 @@ RollStand add_usual_winder(Wiring& wiring, Line line, IoBoard& board) {
   return winder;
 }
 
-// The modules on line 1.
+// The roll modules on line 1 of the gateway. A module's keys and sensors are connected to its drives.
 
+/// Adds the drive of a big roll, with the sensor of the roll's diameter.
 Lxm32Drive& add_big_roll(Wiring& wiring, int node, const std::string& role, Roll& roll) {
   Lxm32Drive& drive = add_roll_drive(wiring, {line_1, node, role}, Model::m, roll, big_roll_gear);
   wiring.analog_inputs<std::int16_t>(drive, {{12, diameter_sensor(roll)}});
   return drive;
 }
 
+/// Connects a dancer to the drive. The raw value is `raw_when_tight` while the media is tight, and 0 when the
+/// dancer is at its deepest.
 void wire_module_dancer(Wiring& wiring, Lxm32Drive& drive, const Loop& loop, double raw_when_tight) {
   wiring.analog_inputs<std::int16_t>(drive,
                                      {{11, scaled(loop.dancer, {0, raw_when_tight, Loop::deepest, 0})}});
 }
 
+/// Adds two keys, and connects them to the input `first_channel` of the drive and to the next one.
 void wire_module_keys(Wiring& wiring, Lxm32Drive& drive, int first_channel, const std::string& first,
                       const std::string& second) {
   wiring.inputs(drive, {
@@ -100,6 +111,7 @@ void wire_module_keys(Wiring& wiring, Lxm32Drive& drive, int first_channel, cons
                        });
 }
 
+/// Adds an unwinder and a winder for big rolls, and the feeder between the belt and the winder.
 void add_big_rolls(Wiring& wiring) {
   Plant& plant = wiring.plant;
   const RollStand unwinder = add_unwinder(plant);
@@ -107,7 +119,8 @@ void add_big_rolls(Wiring& wiring) {
   wire_module_dancer(wiring, unwinder_drive, unwinder.loop, 9500);
   wire_module_keys(wiring, unwinder_drive, 10, "module_unwinder_forward", "module_unwinder_reverse");
 
-  // The feeder takes the web off the belt and hands it to the winder.
+  // The feeder is a roller that takes the media off the belt and hands it to the winder. Its loop is added
+  // before the winder's, because the plant moves the loops in this order.
   Loop& feeder_loop = plant.add_loop("feeder", Loop::Side::behind_belt);
   Roll& feeder = plant.add_roll("feeder", feeder_loop, belt_roller_diameter);
   feeder.is_roller = true;
@@ -122,6 +135,7 @@ void add_big_rolls(Wiring& wiring) {
   wire_module_keys(wiring, winder_drive, 10, "module_winder_forward", "module_winder_reverse");
 }
 
+/// Adds two unwinders that share one dancer. The operator's selector decides which of them has the media.
 void add_dual_unwinder(Wiring& wiring) {
   Plant& plant = wiring.plant;
   const auto [loop, first] = add_unwinder(plant);
@@ -132,13 +146,13 @@ void add_dual_unwinder(Wiring& wiring) {
 
   Lxm32Drive& first_drive = add_big_roll(wiring, 14, "unwinder", first);
   wire_module_dancer(wiring, first_drive, loop, 9500);
-  wiring.inputs(first_drive, {{10, inverted(uses_second)}});
+  wiring.inputs(first_drive, {{10, inverted(uses_second)}});  // the selector
   wire_module_keys(wiring, first_drive, 12, "module_feed", "module_pause");
   wire_module_keys(wiring, add_big_roll(wiring, 15, "second unwinder", second), 10, "module_unwinder_forward",
                    "module_unwinder_reverse");
 }
 
-/// It shares the winder's dancer.
+/// Adds a second winder, which shares the dancer of the usual one. Only one of the two winders has the media.
 void add_front_winder(Wiring& wiring, const RollStand& winder) {
   Roll& front = wiring.plant.add_roll("front_winder", winder.loop, winder.roll.diameter);
   const bool& threaded = wiring.plant.add_switch("front_winder.threaded", true);
@@ -152,6 +166,7 @@ void add_front_winder(Wiring& wiring, const RollStand& winder) {
 
 void wire_vx4(Wiring& wiring, const Build& build) {
   Plant& plant = wiring.plant;
+  // With `usb2can` the devices of line 0 are on the computer's own CAN bus instead.
   const Line line = build.variant == Variant::usb2can ? can_bus : line_0;
   IoBoard& board = add_io_board(wiring, line);
   add_wiper_board(wiring, line);
@@ -161,6 +176,7 @@ void wire_vx4(Wiring& wiring, const Build& build) {
   wire_axis(wiring, add_endless_drive(wiring, {line, 12, "belt"}, Model::i), plant.belt,
             belt_mm_per_turn(belt_roller_diameter, belt_gear));
 
+  // Big rolls take the place of both usual rolls, and a dual unwinder only that of the usual unwinder.
   if (build.variant == Variant::big_roll) return add_big_rolls(wiring);
   if (build.variant == Variant::dual_unwinder) {
     add_dual_unwinder(wiring);

@@ -1,4 +1,6 @@
-// The VXK family, narrow: Corvina and VXK'20, on both lines of gateway 1, under a safety controller.
+// The VXK family: Corvina and VXK'20. Their devices are on both lines of gateway 1. A safety controller
+// watches the emergency buttons and covers. Of each model only the narrow machine is simulated, and a wide
+// VXK'20 has another gear at its belt.
 
 #include "simulation/devices/boards/plain_tables.h"
 #include "simulation/devices/drives/m200_inverter.h"
@@ -12,18 +14,23 @@ namespace {
 using Model = Lxm32Drive::Model;
 
 constexpr double x_mm_per_turn = 40;
-constexpr double z_mm_per_turn = 125 / z_counts_per_mm;
-constexpr double belt_roller_diameter = 393;
+constexpr double z_mm_per_turn = 125 / z_counts_per_mm;  // one turn of a Z motor is 125 counts
+constexpr double belt_roller_diameter = 393;             // mm
+// Turns of a motor for one of the roll that it turns.
 constexpr double unwinder_gear = 10;
 constexpr double external_roll_gear = 28;
 constexpr double blade_stroke_seconds = 0.3;
 
+/// The temperature boards count in tenths of a degree.
 constexpr Scale tenths{0, 0, 1, 10};
 
+/// Adds the safety controller, which also switches some of the machine's loads. At first all its guards and
+/// buses are well.
 PlainNode& add_safety_controller(Wiring& wiring) {
-  constexpr int last_guard = 27;
-  constexpr int chains = 7;
+  constexpr int last_guard = 27;  // emergency buttons and covers: their inputs are on while all is well
+  constexpr int chains = 7;       // of guards; a status of 1 shows that a chain works
   Plant& plant = wiring.plant;
+  // With this switch the controller tells a version that the program does not know.
   const bool& outdated = plant.add_switch("safety_outdated");
   auto& safety = wiring.add<PlainNode>({line_0, 16, "safety controller"}, flexi());
   for (int input = 1; input <= last_guard; ++input) safety.set_input(input, true);
@@ -44,20 +51,21 @@ PlainNode& add_safety_controller(Wiring& wiring) {
                             {1, inverted(plant.emergency)},
                             {10, inverted(plant.cover)},
                             {25, inverted(plant.add_switch("rear_cover"))},
-                            {33, air_blade},  // the contactors answer
+                            {33, air_blade},  // this and the next two: the contactors have switched
                             {34, exhauster},
                             {35, vacuum_plate},
-                            {36, always_on},  // the phases
-                            {38, heads_power},
+                            {36, always_on},    // the supply's phases
+                            {38, heads_power},  // the contactor of the heads has switched
                             {40, plant.add_switch("key.service")},
                             {42, plant.add_switch("carriage_fold")},
                         });
   return safety;
 }
 
+/// Adds the operator's keypad. Some of its contacts are selectors, which may be on at first.
 void add_keypad(Wiring& wiring) {
   struct Key {
-    const char* contact;
+    const char* contact;  // "2.1" is the first contact of button 2
     const char* name;
     bool on = false;
   };
@@ -88,14 +96,16 @@ void add_keypad(Wiring& wiring) {
 }
 
 void add_carriage(Wiring& wiring, Line line, bool is_second) {
-  // Both ink traps are dry.
+  // Two further inputs are on while the ink traps are dry.
   wiring.inputs(add_carriage_board(wiring, line, is_second), {{17, always_on}, {19, always_on}});
 }
 
+/// Adds a motor that lifts the beam with the carriages.
 void add_z_drive(Wiring& wiring, Line line, Axis& axis) {
   wire_axis(wiring, add_drive<MktDrive>(wiring, {line, 1, "Z"}), axis, z_mm_per_turn);
 }
 
+/// Adds the sensor that measures the height of one end of the beam.
 void add_z_sensor(Wiring& wiring, Line line, const Axis& axis) {
   wiring.signals(wiring.add<PlainNode>({line, 5, "Z sensor"}, msa501()),
                  {
@@ -104,9 +114,10 @@ void add_z_sensor(Wiring& wiring, Line line, const Axis& axis) {
                  });
 }
 
-/// Corvina has a second carriage, and lifts the beam at both ends.
+/// Adds what only Corvina has: a second carriage with its ink pumps, a second motor that lifts the other end
+/// of the beam, and a height sensor at each end.
 void add_second_side(Wiring& wiring) {
-  add_carriage(wiring, line_1, true);
+  add_carriage(wiring, line_1, /*is_second=*/true);
   wire_ink_pumps(wiring, wiring.add<PressureBoard>({line_1, 8, "second ink pumps"}), Plant::colours);
   Axis& second_z = wiring.plant.add_second_z();
   add_z_drive(wiring, line_1, second_z);
@@ -118,12 +129,14 @@ void add_fold_sensors(Wiring& wiring) {
   Plant& plant = wiring.plant;
   auto& board = wiring.add<PlainNode>({line_0, 4, "fold sensors"}, iob224());
   const bool& fold = plant.add_switch("fold");
-  const Source light = [&fold] { return fold ? 500 : 2000; };
+  const Source light = [&fold] { return fold ? 500 : 2000; };  // as both sensors read it
   wiring.signals(board, {{"A.IN:1", light}, {"A.IN:2", light}});
+  // The board compares both sensors with a threshold. The inputs 25 and 26 tell that it has found a fold.
   wiring.inputs(board, {{3, plant.media}, {25, fold}, {26, fold}});
   wiring.outputs(board, {{2, plant.add_load("static_bars")}});
 }
 
+/// Adds the washer with its blade and brushes.
 void add_washer(Wiring& wiring) {
   Plant& plant = wiring.plant;
   Cylinder& washer = plant.add_cylinder("washer.up");
@@ -147,11 +160,11 @@ void add_washer(Wiring& wiring) {
                          });
 
   Inverter& brushes = add_inverter<M200Inverter>(wiring, {line_0, 6, "brushes"});
-  wiring.inputs(brushes, {{1, always_on}, {2, always_on}});  // thermal contacts
+  wiring.inputs(brushes, {{1, always_on}, {2, always_on}});  // thermal contacts, closed while all is cool
   wiring.to_plant(plant.add_speed("washer.brushes", "rpm"), [&brushes] { return brushes.rpm(); });
 }
 
-/// A temperature board, which counts in tenths of a degree.
+/// Adds a temperature board and its heater, which gets the name `name` in the plant.
 PlainNode& add_heater_board(Wiring& wiring, const Slot& slot, const std::string& name) {
   Heater& heater = wiring.plant.add_heater(name);
   auto& board = wiring.add<PlainNode>(slot, iob231());
@@ -163,10 +176,12 @@ PlainNode& add_heater_board(Wiring& wiring, const Slot& slot, const std::string&
 
 void add_belt_heater(Wiring& wiring) {
   PlainNode& board = add_heater_board(wiring, {line_0, 15, "belt heater"}, "belt_heater");
-  wiring.inputs(board, {{2, always_on}, {3, always_on}, {4, always_on}});  // thermal contacts
+  // Thermal contacts, which are closed while all is cool.
+  wiring.inputs(board, {{2, always_on}, {3, always_on}, {4, always_on}});
   wiring.outputs(board, {{1, wiring.plant.add_load("belt_heater.fans")}});
 }
 
+/// Adds the moving roll, with its drive, its heater and the cylinder that lowers it onto the media.
 void add_moving_roll(Wiring& wiring) {
   Plant& plant = wiring.plant;
   wire_axis(wiring, add_drive<Lxm32Drive>(wiring, {line_1, 12, "moving roll"}), plant.add_moving_roll(),
@@ -185,6 +200,7 @@ void add_moving_roll(Wiring& wiring) {
                        });
 }
 
+/// Adds the drive of the widener, and the board that centres the media.
 void add_widener(Wiring& wiring) {
   Lxm32Drive& drive = add_endless_drive(wiring, {line_1, 16, "widener"}, Model::i);
   wiring.to_plant(wiring.plant.add_speed("widener.motor", "rpm"), [&drive] { return drive.rpm(); });
@@ -197,6 +213,8 @@ void add_built_in_unwinder(Wiring& wiring) {
                 {{1, loop.slack}});
 }
 
+/// Adds the drive of an external roll behind a gateway of its own. The drive also has the roll's sensors and
+/// keys.
 void add_external_roll(Wiring& wiring, int gateway, const RollStand& stand, const std::string& name) {
   Plant& plant = wiring.plant;
   Lxm32Drive& drive =
@@ -212,9 +230,10 @@ void add_external_roll(Wiring& wiring, int gateway, const RollStand& stand, cons
                        });
 }
 
-/// The PLC of a unit that runs by itself, and is only told what the belt does.
+/// Adds the PLC of a dryer or an external roll that runs by itself. The machine only tells this PLC what the
+/// belt does.
 void add_link(Wiring& wiring, int node, const std::string& name) {
-  constexpr double speed_unit = 50.0 / 60;  // mm/s
+  constexpr double speed_unit = 50.0 / 60;  // the program tells speeds in steps of 50 mm/min
   Plant& plant = wiring.plant;
   Plc& plc = wiring.add_plc(node, name);
   wiring.to_plant(plant.add_speed(name + ".speed", "mm/s"),
@@ -226,9 +245,10 @@ void add_link(Wiring& wiring, int node, const std::string& name) {
   wiring.to_plant(plant.add_load(name + ".printing"), [&plc] { return plc.output(0, 3); });
 }
 
-/// Their safety circuits are linked to the machine's.
+/// Connects the safety circuits of the external rolls to the safety controller, as devices 4 and 5. Both
+/// rolls are well.
 void link_external_rolls(Wiring& wiring, PlainNode& safety) {
-  constexpr int connected_and_ready = 0xa0;
+  constexpr int connected_and_ready = 0xa0;  // bits of a device's status
   wiring.signals(safety, {{"Dev4", connected_and_ready}, {"Dev5", connected_and_ready}});
 }
 
@@ -237,14 +257,14 @@ void link_external_rolls(Wiring& wiring, PlainNode& safety) {
 void wire_vxk(Wiring& wiring, const Build& build) {
   Plant& plant = wiring.plant;
   const bool is_corvina = build.model == corvina;
-  plant.air.source = Air::Source::pump_and_works;
+  plant.air.source = Air::Source::pump_and_works;  // a pump makes the vacuum, the works give the pressure
 
   PlainNode& safety = add_safety_controller(wiring);
   wire_axis(wiring, add_drive<Lxm32Drive>(wiring, {line_0, 11, "X"}, Model::m), plant.x, x_mm_per_turn);
   wire_axis(wiring, add_endless_drive(wiring, {line_0, 12, "belt"}, Model::a), plant.belt,
-            belt_mm_per_turn(belt_roller_diameter, is_corvina ? 63 : 119));
+            belt_mm_per_turn(belt_roller_diameter, /*gear=*/is_corvina ? 63 : 119));
   add_z_drive(wiring, line_0, plant.z);
-  add_carriage(wiring, line_0, false);
+  add_carriage(wiring, line_0, /*is_second=*/false);
   add_pressure_board(wiring, line_1);
   if (is_corvina) add_second_side(wiring);
   add_wiper_board(wiring, line_0);

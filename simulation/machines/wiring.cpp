@@ -9,6 +9,7 @@ Source inverted(const bool& flag) {
 }
 
 Source scaled(const double& value, Scale scale) {
+  // Raw units for each unit of `value`.
   const double gain = (scale.raw_2 - scale.raw_1) / (scale.value_2 - scale.value_1);
   return [&value, scale, gain] {
     return std::max(std::round(scale.raw_1 + (value - scale.value_1) * gain), 0.0);

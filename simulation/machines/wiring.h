@@ -19,71 +19,84 @@
 
 namespace sim {
 
-/// Where a device is plugged in, and what "show" calls it.
+/// Where a device is connected, and what "show" calls the device.
 struct Slot {
   Line line;
   int node = 0;
   std::string role;
 };
 
-/// What a wire carries: a value of the plant as it is at the time, a constant, or what a function makes.
+/// Where a wire gets its value from: a variable of the plant, a constant, or a function that works the value
+/// out. The wire keeps a reference to the variable, so the variable has to outlive the wire.
 class Source {
  public:
   Source(const bool& flag) : read_([&flag] { return flag; }) {}
   Source(const double& number) : read_([&number] { return number; }) {}
   Source(int constant) : read_([constant] { return constant; }) {}
   Source(std::invocable auto function) : read_(std::move(function)) {}
+  // A temporary would be gone before the wire reads it.
   Source(bool&&) = delete;
   Source(double&&) = delete;
 
+  /// Returns the present value. On is 1 and off is 0.
   [[nodiscard]] double read() const { return read_(); }
 
  private:
   std::function<double()> read_;
 };
 
+/// The source of an input that is always on.
 inline constexpr int always_on = 1;
+/// Returns a source that is on while `flag` is off.
 [[nodiscard]] Source inverted(const bool& flag);
 
-/// Two points of a sensor's straight line.
+/// Two points of the straight line that leads from a value of the plant to a sensor's raw value.
 struct Scale {
   double value_1, raw_1;
   double value_2, raw_2;
 };
-/// What the sensor reads for `value`; never less than 0.
+/// Returns a source of the raw value that a sensor with this scale reads for `value`. The raw value is a
+/// whole number, and never less than 0.
 [[nodiscard]] Source scaled(const double& value, Scale scale);
 
-/// The devices of a machine, and the wires between them and its plant. The families fill it from their
-/// tables, a row for each wire; the channels are the devices' own numbers. Its owner locks it.
+/// The devices of a machine, its plant, and the wires between them. Each family adds its devices and wires
+/// from tables, in which each row is a wire (units.h). A row names the device's channel by the number or name
+/// that the device's model has for it. Whoever owns the wiring locks it.
 class Wiring {
  public:
+  /// Makes a device and connects it to the line of `slot`. `arguments` are those that the device's
+  /// constructor takes after the node's number.
   template <std::derived_from<Node> Device, class... Arguments>
   Device& add(const Slot& slot, Arguments&&... arguments) {
     const auto device = std::make_shared<Device>(slot.node, std::forward<Arguments>(arguments)...);
     stations_.push_back({slot.line, device, slot.role});
     return *device;
   }
+  /// All devices except the PLCs.
   [[nodiscard]] const std::vector<Station>& stations() const { return stations_; }
 
   struct PlcStation {
     std::unique_ptr<Plc> plc;
     std::string role;
   };
+  /// Adds a PLC, which speaks Modbus/TCP. `node` is the last part of its network address.
   Plc& add_plc(int node, const std::string& role);
-  /// By their places, which are their nodes.
+  /// The PLCs by their places. A PLC's place is its node as text: "52".
   using Plcs = std::map<std::string, PlcStation, std::less<>>;
   [[nodiscard]] const Plcs& plcs() const { return plcs_; }
 
-  // From the devices to the plant.
+  // Wires from the devices to the plant. A wire sets its variable of the plant in each call of work().
 
   void to_plant(bool& flag, Source source) { outputs_.push_back({&flag, std::move(source)}); }
   void to_plant(double& number, Source source) { outputs_.push_back({&number, std::move(source)}); }
 
+  /// A wire from a digital output of a device to a flag of the plant.
   template <class Channel>
   struct Output {
     Channel channel;
     bool& flag;
   };
+  /// Adds these wires from outputs of `device`.
   template <class Channel = int>
   void outputs(auto& device, std::initializer_list<Output<Channel>> rows) {
     for (const auto& row : rows) {
@@ -91,18 +104,21 @@ class Wiring {
     }
   }
 
-  // From the plant to the devices. A wire speaks only when its value has changed, so a test may set the same
-  // input on the device itself.
+  // Wires from the plant to the devices. A wire tells its device only a value that has changed. So a test may
+  // set the same input on the device itself, and the input stays so until the plant's value changes.
 
+  /// Adds a wire that calls `terminal` with each new value of `source`.
   void to_device(Source source, std::function<void(double)> terminal) {
     inputs_.push_back({std::move(source), std::move(terminal)});
   }
 
+  /// A wire from the plant to an input of a device.
   template <class Channel>
   struct Input {
     Channel channel;
     Source source;
   };
+  /// Adds these wires to digital inputs of `device`.
   template <class Channel = int>
   void inputs(auto& device, std::initializer_list<Input<Channel>> rows) {
     for (const auto& row : rows) {
@@ -110,7 +126,7 @@ class Wiring {
                 [&device, channel = row.channel](double on) { device.set_input(channel, on != 0); });
     }
   }
-  /// `Raw` is the type of the device's readings.
+  /// Adds these wires to analog inputs of `device`, which takes raw values of the type `Raw`.
   template <std::integral Raw>
   void analog_inputs(auto& device, std::initializer_list<Input<int>> rows) {
     for (const auto& row : rows) {
@@ -119,10 +135,11 @@ class Wiring {
       });
     }
   }
-  /// By the names of the node's table.
+  /// Adds these wires to inputs of `node`. Their channels are names from the node's table (plain_tables.h).
   void signals(PlainNode& node, std::initializer_list<Input<std::string>> rows);
 
-  /// Takes what the devices do to the plant, lets it work for so long, and takes what follows to the devices.
+  /// Hands the devices' outputs to the plant, lets the plant go on for this time, and hands its new values to
+  /// the devices.
   void work(double seconds);
 
   Plant plant;
@@ -135,7 +152,7 @@ class Wiring {
   struct InputWire {
     Source source;
     std::function<void(double)> terminal;
-    std::optional<double> told{};
+    std::optional<double> told{};  ///< the value that `terminal` got last; none before the first
   };
 
   std::vector<Station> stations_;
