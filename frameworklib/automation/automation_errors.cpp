@@ -6,9 +6,9 @@
 
 namespace {
 
-/// The text of an error and its sub-code. With the sub-code 0 the text is also for all sub-codes that have
-/// none of their own. "$u" stands for the name of the unit and "$d" for that of the unit and its axis. What
-/// stands in angle brackets is translated.
+/// The text for an error with a certain sub-code. A text with the sub-code 0 is also used for all sub-codes
+/// that have no text of their own. "$u" stands for the name of the unit, and "$d" for the names of the unit
+/// and its axis. What stands in angle brackets is translated, and each "|" begins a new line.
 struct ErrorText {
   int code = 0, sub1 = 0;
   const char* text = "";
@@ -74,6 +74,7 @@ constexpr ErrorText initErrors[] = {
     {accMissingConfigurationFile, 0, "$u|<Missing configuration file>", errorMaintenanceButton},
     {accInvalidDeviceConfiguration, 0, "$u|<Device has an invalid configuration>", errorMaintenanceButton},
     {accInvalidConfigurationData, 0, "$u|<Invalid configuration data>", errorMaintenanceButton},
+    // The name of the object that the device has refused follows this text, on a line of its own.
     {accInvalidParameter, 0, "$u|<Invalid parameter>|",
      errorMaintenanceButton | errorContinueButton | errorHexSubCodes},
     {accDeviceMismatch, 0, "$u|<Device mismatch>", errorMaintenanceButton},
@@ -108,7 +109,9 @@ constexpr ErrorText axisErrors[] = {
 /// Offers an error to the automation manager first, then to the application, and at last to the panel. Each
 /// of the first two can drop it.
 void Raise(const TWFerrorDef& request) {
-  auto event = TheApp->BuildErrorEvent(request, false);
+  // `describe` is only for lists of the registered texts, in which placeholders such as "[Unit]" stand for
+  // the details of a raised error.
+  auto event = TheApp->BuildErrorEvent(request, /*describe=*/false);
   if (TheAutomation != nullptr && !TheAutomation->OnError(*event)) return;
   TheApp->RaiseEvent(std::move(event));
 }

@@ -49,8 +49,11 @@ TWFcycle::TWFcycle(TWFauto& automation, std::vector<TWFdrvPtr> drivers,
       windowLength_(firstWindow) {
   window_.driverTx.resize(drivers_.size());
   window_.driverRx.resize(drivers_.size());
-  if (automation_.overrunThreshold == 0) automation_.overrunThreshold = 10;  // ms
+  // A cycle that takes more ms than this threshold counts as an overrun. 0 stands for 10 ms.
+  if (automation_.overrunThreshold == 0) automation_.overrunThreshold = 10;
+  // Only the number of cycles begins anew with each start. All other figures keep their values.
   statistics_.cycles = 0;
+  // Some figures are computed for one window of time after the other. The first window begins now.
   BeginWindow(plat::ticks());
 }
 
@@ -78,8 +81,8 @@ bool TWFcycle::Step() {
 
 bool TWFcycle::RunOnce(Times& times) {
   BeginCycle(times);
-  // The place of `pdoEvent` in the list that is waited for. The wait returns it only while the timer is not
-  // due.
+  // wait_any returns 0 when the timer has ended the wait, and 1 when `pdoEvent` has. When both are ready it
+  // returns 0. So 1 means that new data has begun the cycle early.
   constexpr std::size_t byNewData = 1;
   if (!wakesOnData_) {
     timer_.wait();
@@ -96,9 +99,13 @@ void TWFcycle::BeginCycle(Times& times) {
 }
 
 bool TWFcycle::Work(Times& times) {
+  // Until this function returns, the calling thread counts as the cycle's thread (see OnCycleThread), and has
+  // a mandate for the motions that tasks begin.
   const CycleMark mark;
   times.woken = plat::ticks();
-  // After most errors the cycle goes on once the error is reported.
+  // ReportPendingError returns false only for an error that ends the cycle, such as the loss of a gateway or
+  // of a CAN bus (see ACC_BUS::SetError). After other bus errors, such as the loss of a Modbus PLC, the cycle
+  // goes on.
   if (!TheBus.ReceivePDOs() && !ReportPendingError()) return false;
   times.received = plat::ticks();
   RunDrivers(times);
@@ -109,13 +116,17 @@ bool TWFcycle::Work(Times& times) {
 
 void TWFcycle::RunDrivers(Times& times) {
   // Each step is taken for all drivers before the next one, so every driver works with the present status of
-  // the others.
+  // the others. CopyAxisOutputs passes on the commands that variables give to the axes. It comes before
+  // Process, which carries these commands out. The tasks may change variables that are bound to outputs, so
+  // CopyOutputs comes after the tasks.
   for (const TWFdrvPtr& driver : drivers_) driver->ReadProcessData();
   for (const TWFdrvPtr& driver : drivers_) driver->CopyInputs();
   for (const TWFdrvPtr& driver : drivers_) driver->CopyAxisOutputs();
   for (const TWFdrvPtr& driver : drivers_) driver->Process();
   times.processed = plat::ticks();
 
+  // The first cycles run without the tasks, because the tasks act on the devices' inputs, and the first
+  // inputs need time to arrive.
   if (warmUp_ > 0) {
     --warmUp_;
   } else {
@@ -129,7 +140,8 @@ void TWFcycle::RunDrivers(Times& times) {
 bool TWFcycle::ReportPendingError() {
   ACC_ERROR error;
   const bool goesOn = TheBus.ClearError(&error);
-  // A device that could not send its data just now need not have left an error.
+  // TransmitPDOs also fails when a device could not send its data but left no error, for example because it
+  // has already reported the trouble.
   if (error.code != 0) {
     TWFauto_ReportBusError(error.code, error.sub1, error.sub2, error.sub3, error.text);
   }
@@ -137,8 +149,10 @@ bool TWFcycle::ReportPendingError() {
 }
 
 void TWFcycle::CountCycle(const Times& times) {
+  // The settings and values of devices (objects) are read and written one by one. The `sdo...` counters hold
+  // only what was transferred since this cycle began, so they are added to the totals here.
   const auto& sdo = TheBus.counters;
-  const std::int64_t duration = times.sent - times.begin;
+  const std::int64_t duration = times.sent - times.begin;  // with the wait for the timer or for new data
   statistics_.lastCycle = duration;
   statistics_.maxCycle = std::max<std::int64_t>(statistics_.maxCycle, duration);
   statistics_.txSdoTotal.fetch_add(sdo.sdoWrites);
@@ -146,21 +160,28 @@ void TWFcycle::CountCycle(const Times& times) {
   statistics_.rxSdoTotal.fetch_add(sdo.sdoReads);
   statistics_.rxSdoBytes.fetch_add(sdo.sdoReadBytes);
 
+  // Some figures are computed for one window of time after the other. The first window lasts 10 s, and each
+  // later one lasts 1 s.
   if (times.sent - window_.begin > windowLength_) {
     CloseWindow(times.sent);
     BeginWindow(times.sent);
     windowLength_ = laterWindow;
   }
 
+  // `duration` includes the wait at the cycle's beginning, which is normally shorter than the threshold. When
+  // the wait alone was longer, the cycle counts both as an overrun and as a sleep overrun.
   const std::int64_t threshold = automation_.overrunThreshold * plat::ticks_per_ms;
   if (duration <= threshold) return;
   statistics_.overruns.fetch_add(1);
   if (times.woken - times.begin > threshold) statistics_.sleepOverruns.fetch_add(1);
-  // The log tells only of cycles that were too long even without the transfers of objects.
+  // Whoever transfers an object waits for the device's answer. The log tells only of cycles that were too
+  // long even without that time.
   if (duration - sdo.sdoReadTime - sdo.sdoWriteTime > threshold) LogOverrun(times);
 }
 
 void TWFcycle::CloseWindow(std::int64_t now) {
+  // `window_` holds the counters as they were when the window began. So each difference is what was counted
+  // in the window.
   const std::uint32_t cycles = std::max(1u, statistics_.cycles - window_.cycles);
   statistics_.overrunPercent = (statistics_.overruns - window_.overruns) * 100 / cycles;
   statistics_.eventWakeupPercent = (statistics_.eventWakeups - window_.eventWakeups) * 100 / cycles;
@@ -200,6 +221,8 @@ void TWFcycle::BeginWindow(std::int64_t now) {
 }
 
 void TWFcycle::LogOverrun(const Times& times) const {
+  // In the first line "SC" counts the cycles that took too long, and "FL" those that new data has begun
+  // early.
   const int channel = automation_.logChannel_;
   const auto& sdo = TheBus.counters;
   TWFlogger::Printf(channel, "Cycle Abs:%dms, MxAbs:%dms, Avg:%.1fms, MxAvg:%.1fms, SC:%d FL:%d",
@@ -211,6 +234,8 @@ void TWFcycle::LogOverrun(const Times& times) const {
     TWFlogger::Printf(channel, "TxSdo: %d=%dms, RxSdo: %d=%dms", static_cast<int>(sdo.sdoWrites),
                       WholeMs(sdo.sdoWriteTime), static_cast<int>(sdo.sdoReads), WholeMs(sdo.sdoReadTime));
   }
+  // The last line has the time of each step in ms: the wait, taking the devices' data, running the drivers,
+  // running the tasks and copying the outputs, and sending.
   TWFlogger::Printf(channel, "Slp: %.3f Rcv: %.3f, Rd+Exc: %.3f, Fnc+Wr: %.3f, Send: %.3f",
                     Ms(times.woken - times.begin), Ms(times.received - times.woken),
                     Ms(times.processed - times.received), Ms(times.written - times.processed),

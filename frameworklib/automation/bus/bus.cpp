@@ -22,8 +22,10 @@ constexpr std::int64_t reconnectDelay = 3 * plat::ticks_per_second;
   return text.find(part) != std::string_view::npos;
 }
 
-/// Makes a device on no bus for an address such as "virtual_can:can0:8" or "virtual:can0:8". Returns null
-/// when the address does not name a CAN line (0, 1 or 3) and a node on it.
+/// Makes a device that is on no bus, so that its driver runs without hardware. The address, such as
+/// "virtual_can:can0:8" or "virtual:can0:8", names a CAN line and a node on it. As in the address of a
+/// device behind a gateway, the line is 0, 1 or 3, and there is no line 2. Returns null when the address
+/// names no such node.
 ACC_DEVptr CreateVirtualDevice(std::string_view address) {
   for (const int line : {0, 1, 3}) {
     const auto node = ACC_NumberAfter(address, fmt::format(":can{}:", line));
@@ -38,15 +40,16 @@ ACC_DEVptr CreateVirtualDevice(std::string_view address) {
 }
 
 /// The device that a driver gets when its address was refused, so that every driver has a device. This device
-/// never gets connected.
+/// never gets connected. IsReachable is asked all the same, because it reports the failed access as a bus
+/// error.
 class RefusedDevice : public ACC_DEV {
  public:
   bool SendSDO(int, int, std::span<const std::uint8_t>) override { return IsReachable(); }
   int ReadSDO(int, int, std::span<std::uint8_t>, Failure) override { return IsReachable() ? 1 : 0; }
 };
 
-/// Returns true for the errors after which the cycle does not go on: a supervised node, a CAN bus or a
-/// gateway is lost.
+/// Returns true for the errors that end the cycle whichever bus reports them: a supervised node, a CAN bus or
+/// a gateway is lost.
 [[nodiscard]] bool EndsCycle(int code) {
   return code == accNodeGuardingFailed || code == accHeartbeatFailed || code == accDataLinkFailed ||
          code == accGatewayLost;
@@ -101,7 +104,10 @@ ACC_DEVptr ACC_BUS::CreateDevice(std::string_view name, std::string_view address
   // With "-debug_auto" the program runs without buses.
   if (TheApp->debugAutomation) device->online = false;
   devices_.push_back(device);
+  // Only the buses whose bits are set in `busFlags_` are connected.
   busFlags_ |= device->busType;
+  // A message from the CANopen interface gives the number of its node. `nodes_` leads from there to the
+  // device.
   if (device->busType == busCanopen && static_cast<std::size_t>(device->node) < nodes_.size()) {
     nodes_[device->node] = device.get();
   }
@@ -131,17 +137,20 @@ bool ACC_BUS::Connect(Progress progress) {
     errors = {};
     hasError_ = false;
   });
+  // A driver whose address was refused has no usable device. So the connect fails, and the error names the
+  // first such driver.
   if (refused_ != nullptr) {
     SetError(kindNone, accNodeNotFound, 0, 0, 0, " (" + refused_->name + ")");
     return false;
   }
-  if (busFlags_ == busNone) return true;
+  if (busFlags_ == busNone) return true;  // no device is on a bus
 
+  // At least 3 s have to pass between a disconnect and the next connect.
   WaitReconnectDelay();
-  // The usual values stand in for settings that nobody has made. The header tells their units.
-  if (guardTime == 0) guardTime = 500;
+  // The usual values stand in for settings that nobody has made.
+  if (guardTime == 0) guardTime = 500;  // ms
   if (lifeTimeFactor == 0) lifeTimeFactor = 4;
-  if (bitrateCode == 0) bitrateCode = 3;
+  if (bitrateCode == 0) bitrateCode = 3;  // 500 kbit/s
   // Each output is sent once on the new connection, even if it has not changed.
   for (const ACC_DEVptr& device : devices_) {
     for (ACC_TXPDO& pdo : device->txPdos) pdo.due = true;
@@ -151,7 +160,7 @@ bool ACC_BUS::Connect(Progress progress) {
     if (IsInUse(kind) && !kind.bus->Connect()) return false;
   }
   RequestAllPDOs();
-  // The buses may have been lost again since they were connected.
+  // Meanwhile the CANopen interface may have reported an error after which all buses are disconnected.
   return !areBusesLost_;
 }
 
@@ -190,7 +199,8 @@ bool ACC_BUS::TransmitPDOs() {
 
 void ACC_BUS::Disconnect() {
   // First the devices may send their last outputs, and the buses may stop their nodes. Then the nodes are
-  // released, and at last the buses are closed.
+  // released, and at last the buses are closed: CANopen, then the gateways, Modbus and the soft PLC. The list
+  // `kinds_` has another order, in which the buses connect.
   for (const ACC_DEVptr& device : devices_) device->Shutdown();
   for (const ACC_BUSKIND& kind : kinds_) {
     if (IsInUse(kind)) kind.bus->Shutdown();
@@ -201,6 +211,7 @@ void ACC_BUS::Disconnect() {
       if (kind.type == type && IsInUse(kind)) kind.bus->Disconnect();
     }
   }
+  // The next connect waits until 3 s have passed since this moment.
   lastDisconnect_ = plat::ticks();
 }
 
@@ -221,12 +232,15 @@ void ACC_BUS::WaitReconnectDelay() {
 }
 
 bool ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::string_view text) {
-  // After any of these errors of the CANopen interface the cycle ends, and all buses are disconnected.
+  // An error from accNodeGuardingFailed to accInternalQueueOverrun (419 to 425) takes all buses down when it
+  // concerns the CANopen interface or a node on it: it ends the cycle, and a connect that is under way fails.
+  // From the other buses only the errors of EndsCycle end the cycle.
   const bool takesBusesDown =
       kind == kindCanopen && code >= accNodeGuardingFailed && code <= accInternalQueueOverrun;
   Pending error{{code, sub1, sub2, sub3, std::string(text)}, takesBusesDown || EndsCycle(code)};
   const bool isKept = errors_.with([&](Errors& errors) {
-    // An error that ends the cycle must not get lost behind one that does not.
+    // `errors.first` is the pending error. An error that ends the cycle must not get lost behind one that
+    // does not. So it waits in `errors.fatal` until the pending error is cleared.
     const bool comesSecond = errors.first.code != 0 && !errors.first.endsCycle && error.endsCycle;
     Pending& place = comesSecond ? errors.fatal : errors.first;
     if (place.code != 0) return false;
@@ -235,7 +249,8 @@ bool ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::s
     hasError_ = true;
     return true;
   });
-  // Wakes the cycle, which then reports the error.
+  // After an error that takes the buses down, they are to be disconnected at once. So a cycle that waits for
+  // new data begins now, and reports the error. All other errors wait for the next cycle.
   if (isKept && takesBusesDown) pdoEvent.set();
   return isKept;
 }

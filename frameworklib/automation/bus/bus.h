@@ -50,47 +50,55 @@ class ACC_BUS {
   /// When no bus takes the address, or there is no room for another device, the driver gets a device that
   /// never gets connected. Connect then fails.
   ACC_DEVptr CreateDevice(std::string_view name, std::string_view address, TWFdrv& driver);
-  /// Returns true when the interface board that this address leads to is missing. May take some seconds,
-  /// because the program tries to open the board several times.
+  /// Returns true when the interface board by which the program reaches this address can't be opened. Only
+  /// the CANopen interface is such a board. The call may take some seconds, because the program tries to open
+  /// the board several times.
   [[nodiscard]] bool ProbeBoard(std::string_view address);
 
-  /// Connects every bus that has a device, and asks for all inputs. On the way the drivers initialise their
-  /// devices, except those of the soft PLC, which need the cycle for it. Returns false when that failed. The
-  /// pending error mostly tells why. There is none when a driver has reported the reason itself, or when
-  /// `stopRequest` is set.
+  /// Connects every bus that has a device, and then asks the devices for all their inputs. While a bus
+  /// connects, the drivers initialise its devices. Only the drivers of the soft PLC's devices do that later,
+  /// because they need the cycle for it. Returns false when the connect has failed. The pending error mostly
+  /// tells why. No error is pending when a driver has reported the reason itself, or when `stopRequest` is
+  /// set.
   bool Connect(Progress progress);
   /// Asks every device for all its inputs.
   void RequestAllPDOs();
-  /// Takes the process data that have arrived into the drivers' images. Returns false when a bus error is
-  /// pending. Cycle thread.
+  /// Copies the process data that have arrived to where the drivers read them. Returns false when a bus error
+  /// is pending. Cycle thread.
   bool ReceivePDOs();
-  /// Sends all outputs that have changed. Returns false when that failed or a bus error is pending. Called by
-  /// the cycle, and once more by whoever ends the cycle or stands in for a cycle that hangs.
+  /// Sends all outputs that have changed. Returns false when an output could not be sent or a bus error is
+  /// pending. Called in each cycle, and once more after the last cycle. When the cycle stands still while the
+  /// program ends, another thread calls this to switch the outputs off.
   bool TransmitPDOs();
   /// Disconnects all buses. The devices stay, so Connect may follow.
   void Disconnect();
   /// Forgets all devices. A driver that still holds its device finds the device not connected.
   void Free();
-  /// Waits until 3 s have passed since the last disconnect, or until `stopRequest` is set.
+  /// Waits until 3 s have passed since the last disconnect, or until `stopRequest` is set. Connect does so by
+  /// itself. To be called before another program, such as the flash tool, connects to the CAN interface.
   void WaitReconnectDelay();
 
-  // The pending error is the one that the cycle reports next. Any thread may call these functions.
-  /// Makes an error the pending one. While another error is pending the new one is dropped, unless it ends
-  /// the cycle and the pending one does not: then the new error waits, and becomes pending when the other is
-  /// cleared. Returns false when the error was dropped.
+  // The pending error is the one that the cycle reports next. Some errors end the automation cycle: once such
+  // an error is reported, no further cycle runs. Any thread may call these functions.
+  /// Makes an error the pending one. While another error is pending, the new error is dropped. There is one
+  /// exception: when the new error ends the cycle and the pending one does not, the new error waits, and
+  /// becomes pending when the other is cleared. Only one error can wait. Returns false when the error was
+  /// dropped.
   bool SetError(Kind kind, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0, std::string_view text = {});
+  /// Returns the pending error. Its code is 0 when no error is pending.
   [[nodiscard]] ACC_ERROR PendingError() const;
   /// Clears the pending error and returns true. An error that ends the cycle stays pending, and the function
   /// returns false. `pending` gets the error that was pending before.
   bool ClearError(ACC_ERROR* pending = nullptr);
-  /// Clears the pending error if it has this code and names this node in `sub2`. For callers that go on after
-  /// such a failure, or report the failure in better words.
+  /// Clears the pending error if it has this code and names this node in `sub2`. A caller does so when it
+  /// goes on in spite of the failure, or reports the failure in better words itself.
   void DropError(int code, int node);
 
-  /// All devices. For the threads that connect, cycle or receive, because the list changes only while none of
-  /// them runs.
+  /// Returns all devices. For the cycle's thread, and for the threads that connect the buses or receive data,
+  /// because the list changes only while none of these threads runs.
   [[nodiscard]] const std::vector<ACC_DEVptr>& Devices() const { return devices_; }
-  /// Returns the devices that a bus of this type has to connect. These are online and have a driver.
+  /// Returns the devices that a bus of this type has to connect. Leaves out a device whose driver has been
+  /// destroyed. Returns none when the program runs without buses ("-debug_auto").
   [[nodiscard]] std::vector<ACC_DEVptr> ActiveDevices(ACC_BUSTYPE type) const;
   /// Returns the device of a node on the CANopen interface; null when the node has no device.
   [[nodiscard]] ACC_DEV* Node(int node) const;
@@ -109,8 +117,9 @@ class ACC_BUS {
   // Gateways have the numbers 1 to 32. Each leads to nodes on its CAN lines.
   static constexpr int maxGateways = 32;
   void SetGatewayName(int gateway, std::string_view name);
-  /// Tells which nodes are expected on a line of the gateway, in their order along the line. A 0 stands for
-  /// the gateway itself. The gateway looks for these nodes when it is connected.
+  /// Tells which nodes are expected on a line of the gateway, in their order along the line. The gateway
+  /// looks for these nodes when it is connected, and logs the line in this order. A 0 marks the gateway's own
+  /// place on the line.
   void SetGatewayNodes(int gateway, int line, std::vector<int> nodes);
   [[nodiscard]] const std::vector<int>& GatewayNodes(int gateway, int line) const;
   [[nodiscard]] std::string GatewayName(int gateway) const;
@@ -119,30 +128,32 @@ class ACC_BUS {
   [[nodiscard]] std::shared_ptr<IOB204_GATEWAY> Gateway(int gateway) const;
   /// Returns the links to all gateways that have devices, in the order of their numbers.
   [[nodiscard]] std::vector<std::shared_ptr<IOB204_GATEWAY>> Gateways() const;
-  /// Calls the `progress` that Connect was given.
+  /// Shows the operator this text, by the `progress` that Connect was given.
   void ShowProgress(std::string_view text) const;
 
   // Settings, which drivers and the machine's configuration change before the first connect.
-  /// How often a connect tries to reach a gateway. The soft PLC gets one attempt more.
+  /// How many attempts a connect makes to reach a gateway. To reach a soft PLC it makes one attempt more.
   int gatewayAttempts = 10;
   /// The bit rate of the gateways' CAN lines: 1 stands for 125 kbit/s, 2 for 250, 3 for 500 and 4 for 1000. 0
   /// becomes 3.
   int bitrateCode = 0;
-  int ixxatBitrateCode = 0;  ///< the bit rate of the CANopen interface, with the same codes
+  /// The bit rate of the CANopen interface, with the codes of `bitrateCode`. 0 also stands for 500 kbit/s.
+  int ixxatBitrateCode = 0;
   /// The time in ms after which a node is asked again whether it lives (node guarding). 0 becomes 500.
   int guardTime = 0;
   /// The number of such questions in a row that may stay unanswered before the node counts as lost. 0
   /// becomes 4.
   int lifeTimeFactor = 0;
-  /// Makes the CANopen interface leave its nodes running when it disconnects.
+  /// Makes the CANopen interface leave its nodes running when it disconnects. Otherwise it stops and resets
+  /// them.
   bool keepNodes = false;
   /// Set when the operator chooses "Recovery" in an error's box. From then on a connect of a gateway renews
   /// the firmware of an expected node that does not answer, if there is a package for the node's board. The
   /// first such attempt sets this back to false.
   plat::Shared<bool> recovery = false;
 
-  /// Firmware packages that an ordinary update does not send again, each with its board. The board has taken
-  /// or refused the package since the program began. For the thread that connects.
+  /// The firmware packages that boards have taken or refused since the program began, each noted together
+  /// with its board. A working board does not get such a package again. For the thread that connects.
   std::set<std::string> installedFirmware;
   /// The number of boards that are getting their firmware just now. A program that ends gives them time,
   /// because a board that is cut off would have no firmware left. Any thread.
@@ -159,7 +170,7 @@ class ACC_BUS {
   /// Counters of all buses together, for the monitors. Times are in ticks (see platform/clock.h).
   struct Counters {
     /// Messages with process data that were received and sent, changed inputs of the soft PLC, and outputs
-    /// that have changed while their device was not connected.
+    /// that have changed while their device was not connected. These outputs also count as sent.
     plat::Shared<std::uint32_t> rxMessages = 0, txMessages = 0, plcInputs = 0, offlineOutputs = 0;
     /// How long a bus's thread has worked on its last packet, and how long the last TransmitPDOs took.
     plat::Shared<std::int64_t> packetTime = 0, transmitTime = 0;
@@ -169,7 +180,7 @@ class ACC_BUS {
     plat::Shared<std::int64_t> sdoReadTime = 0, sdoWriteTime = 0;
   };
   Counters counters;
-  /// Sets the counters of objects to 0. Called at the beginning of each cycle.
+  /// Sets the counters that begin with `sdo` to 0. Called at the beginning of each cycle.
   void ClearCycleCounters();
 
   [[nodiscard]] int LogChannel() const { return logChannel_; }
@@ -185,7 +196,7 @@ class ACC_BUS {
   };
   struct Errors {
     Pending first;  ///< the pending error
-    Pending fatal;  ///< an error that ends the cycle and came while `first`, which does not, was pending
+    Pending fatal;  ///< an error that ends the cycle, and waits behind a `first` that does not end it
   };
   /// Removes the pending error. The error that waits behind it, if any, becomes the pending one.
   void ForgetFirst(Errors& errors);
@@ -193,7 +204,7 @@ class ACC_BUS {
   std::vector<ACC_DEVptr> devices_;
   unsigned busFlags_ = busNone;        ///< the bus types of all devices
   std::array<ACC_DEV*, 128> nodes_{};  ///< the devices on the CANopen interface, by their node's number
-  ACC_DEVptr refused_;                 ///< the first device whose address was refused
+  ACC_DEVptr refused_;                 ///< the first device whose address was refused. It makes Connect fail.
   Progress progress_;
   plat::Shared<int> logChannel_ = 0;
   plat::Shared<std::int64_t> lastDisconnect_ = 0;  ///< on plat::ticks(); 0: never
@@ -201,7 +212,7 @@ class ACC_BUS {
   plat::Guarded<Errors> errors_;
   plat::Shared<bool> hasError_ = false;  ///< an error is pending. The cycle reads this without the lock.
   /// True once the CANopen interface has reported an error after which all buses are disconnected, until the
-  /// next connect begins. A connect that is still under way then fails.
+  /// next connect begins. When the error comes during a connect, this makes the connect fail.
   plat::Shared<bool> areBusesLost_ = false;
 
   std::array<std::string, maxGateways + 1> gatewayNames_;

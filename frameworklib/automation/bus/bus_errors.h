@@ -1,7 +1,8 @@
 #pragma once
 
-/// The errors of the accessory buses, and those of the initialisation of their devices. Operators see the
-/// numbers. `automation_errors.cpp` and each bus register the texts.
+/// The errors of the accessory buses, to which the machine's field devices are connected, and those of the
+/// initialisation of these devices. Operators see the numbers. `automation_errors.cpp` and each bus register
+/// the texts.
 enum ACC_ERRORCODE : int {
   accRestartRequired = 400,  ///< never shown: asks for the buses to be connected again
 
@@ -21,7 +22,8 @@ enum ACC_ERRORCODE : int {
   accPdoWriteFailed = 412,
   accSdoReadFailed = 413,
   accSdoWriteFailed = 414,
-  // Reading what the interface has received has failed.
+  // The program could not read the emergency messages, sync messages or events that the interface has
+  // received.
   accEmergencyReadFailed = 415,
   accSyncReadFailed = 416,
   accEventReadFailed = 417,

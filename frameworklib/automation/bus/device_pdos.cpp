@@ -30,37 +30,42 @@ constexpr int toMapping = 0x200;
 
 /// One process-data object of the node while ConfigurePDOs sets it up. A node may refuse to change an object
 /// that is in use, so the object is switched off meanwhile. If it can't be switched off, it is changed all
-/// the same. When the node refuses something, that gets into the log, but is no bus error.
-///
-/// The bit noRemoteRequests stays as the node has it, because a node that knows no remote requests refuses an
-/// identifier without this bit.
+/// the same. When a write fails, that gets into the log, but is no bus error.
 class NodePdo {
  public:
   NodePdo(ACC_DEV& device, int index) : device_(device), index_(index) {}
 
   /// Notes the object's identifier and switches the object off. Does nothing when that has been done already,
-  /// or when the identifier can't be read.
+  /// when the node's objects have no identifiers, or when the identifier can't be read.
   void SwitchOff() {
     if (present_ || !device_.HasCobIds()) return;
     std::array<std::uint8_t, sizeof(std::uint32_t)> value{};
     if (device_.ReadSDO(index_, identifierEntry, value, ACC_DEV::Failure::unreported) <= 0) return;
+    // `former_` is the identifier as the node had it at first, `present_` as the node has it now, and
+    // `wanted_` as it is to be in the end. SwitchOn brings the former one back, unless SetParameters wants
+    // another.
     wanted_ = former_ = present_ = std::bit_cast<std::uint32_t>(value);
     const std::uint32_t off = *present_ | switchedOff;
     if (off != *present_ && Write(index_, identifierEntry, 4, off)) present_ = off;
   }
 
-  /// Writes the type and the times of the row. The identifier is only noted, for SwitchOn.
+  /// Writes the type and the times of the row. A value below 0 leaves the node's setting as it is. The
+  /// identifier is only noted, for SwitchOn.
   void SetParameters(const Communication& row) {
+    // This bit stays as the node has it, because a node that knows no remote requests refuses an identifier
+    // without the bit.
     const std::uint32_t keptBit = former_.value_or(0) & noRemoteRequests;
     if (row.cobId == 0) {
-      // An object that is off needs no identifier of its own, so only the node's number is left. It needs
-      // neither type nor times.
+      // The bit `switchedOff` alone switches the object off. The entry also holds an identifier, which is
+      // `cobId` plus the node's number, as for any other object. `cobId` is 0 here, so only the node's number
+      // is left. An object that is off needs neither type nor times.
       wanted_ = keptBit | switchedOff | static_cast<std::uint32_t>(device_.node);
       return;
     }
     if (row.cobId > 0) wanted_ = keptBit | static_cast<std::uint32_t>(row.cobId + device_.node);
-    // A node need not have the times: then the object has fewer entries. When their number can't be read, it
-    // stays 0 and the times are left as they are. Objects that the node receives have no times.
+    // Not every node has the two times. The number of the object's entries tells which of them exist. When
+    // this number can't be read, that is a bus error, and the times are left as they are. Objects that the
+    // node receives have no times.
     std::uint8_t entries = 0;
     if (row.kind == Communication::nodeTransmits) {
       device_.ReadSDO(index_, 0, std::span(&entries, 1), ACC_DEV::Failure::reported);
@@ -86,6 +91,7 @@ class NodePdo {
       bits += entry & 0xFF;  // the length of the mapped object
     }
     ok &= Write(mapping, 0, 1, count);
+    // The program sends what the node receives, and FitOutput gives those messages this length.
     if (row.kind == Communication::nodeReceives) receivedBytes_ = static_cast<int>(bits + 7) / 8;
     return ok;
   }
@@ -94,18 +100,22 @@ class NodePdo {
   /// refuses the identifier, the object gets its former one back. Returns false when the object then does not
   /// work as the driver wants.
   [[nodiscard]] bool SwitchOn() {
+    // `wanted_` is the identifier as it is to be in the end, `present_` as the node has it now, and `former_`
+    // as the node had it at first. Nothing is written when no identifier is wanted, or the node has it
+    // already.
     if (!wanted_ || wanted_ == present_ || Write(index_, identifierEntry, 4, *wanted_)) return true;
     const std::uint32_t refused = *wanted_;
     // An object that the driver wants to be off is not used, so it may stay as it is.
     if ((refused & switchedOff) != 0) return true;
-    if (!former_) return false;
+    if (!former_) return false;  // the former identifier is not known
+    // FitOutput also reads `wanted_`, and needs the identifier that the object has in the end.
     wanted_ = former_;
     const bool isBack = former_ == present_ || Write(index_, identifierEntry, 4, *former_);
     // The former identifier will do if it differs only in the bit for remote requests.
     return isBack && ((*former_ ^ refused) & (switchedOff | identifierBits)) == 0;
   }
 
-  /// Makes the program send messages as long as the node now expects for this object.
+  /// Gives the program's messages for this object the length in bytes that the node now expects.
   void FitOutput() const {
     if (receivedBytes_ == 0 || !wanted_ || (*wanted_ & switchedOff) != 0) return;
     for (ACC_TXPDO& pdo : device_.txPdos) {
@@ -117,8 +127,8 @@ class NodePdo {
   [[nodiscard]] int Index() const { return index_; }
 
  private:
-  /// Writes an entry of one of the two objects. Returns false when that failed. The failure is no bus error,
-  /// so it is taken back, but not when another error was pending before it.
+  /// Writes an entry of one of the two objects. Returns false when that failed. The bus error
+  /// accSdoWriteFailed that a failed write leaves is dropped here. An error that was pending before stays.
   bool Write(int index, int subIndex, int length, std::uint64_t value) {
     const bool hadError = TheBus.PendingError().code != 0;
     const bool written = device_.WriteSdoValue(index, subIndex, length, value);
@@ -131,7 +141,9 @@ class NodePdo {
   // The identifier entry as the node had it at first, as the node has it now, and as it is to be in the end.
   // Nothing where that is not known.
   std::optional<std::uint32_t> former_, present_, wanted_;
-  int receivedBytes_ = 0;  ///< the length that was mapped for an object that the node receives; 0: none was
+  /// The length of the mapping that was written for an object that the node receives. 0 when none was
+  /// written.
+  int receivedBytes_ = 0;
 };
 
 }  // namespace
@@ -140,12 +152,14 @@ bool ACC_DEV::ConfigurePDOs(std::span<const PdoCommunication> communication,
                             std::span<const PdoMapping> mapping) {
   if (!online) return true;
   std::vector<NodePdo> pdos;
-  // Finds what is being set up for a row of either table. The first row of an object creates the entry.
+  // Returns the NodePdo for the object that a row of either table is about. The object's first row creates
+  // it.
   const auto pdo = [&](const auto& row) -> NodePdo& {
     const auto known = std::ranges::find(pdos, ParametersOf(row), &NodePdo::Index);
     return known != pdos.end() ? *known : pdos.emplace_back(*this, ParametersOf(row));
   };
-  // All objects that change are switched off before the first of them changes.
+  // All objects whose identifier or mapping is written are switched off before the first of them changes. So
+  // an identifier can pass from one object to another without belonging to two objects that are on.
   for (const PdoCommunication& row : communication) {
     if (row.cobId >= 0) pdo(row).SwitchOff();
   }
@@ -156,6 +170,7 @@ bool ACC_DEV::ConfigurePDOs(std::span<const PdoCommunication> communication,
   for (const PdoMapping& row : mapping) ok &= pdo(row).Map(row);
   for (NodePdo& each : pdos) {
     ok &= each.SwitchOn();
+    // A new mapping may have changed the length of the messages that the program has to send.
     each.FitOutput();
   }
   return ok;

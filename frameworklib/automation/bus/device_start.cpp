@@ -44,8 +44,10 @@ constexpr InitError initErrors[] = {
 }  // namespace
 
 int ACC_DEV::Initialize() {
+  // InitDevice can read and write the node's objects only while `connected` is true.
   connected = true;
   TheBus.ShowProgress(fmt::format("<Initializing {}>...", name));
+  // `driver` is null once the driver has been destroyed. Then there is nothing to initialise.
   TWFdrv* const owner = driver;
   const int result = owner != nullptr ? owner->InitDevice() : initReady;
   if (result == initRestartBus) {
@@ -81,8 +83,8 @@ int ACC_DEV::UpgradeFirmware(int version, Packages wanted, const Installer& inst
   const bool isWanted = wanted == Packages::newer ? offered > version : offered != version;
   if (offered == 0 || !isWanted) return initReady;
   if (!TheBus.installedFirmware.contains(Installation(*this, path))) return InstallFirmware(path, installer);
-  // The board has got the package, but still tells another version. Without this end the update would begin
-  // anew after each restart of the buses.
+  // The board has already taken or refused this package, and still tells another version. If the package were
+  // sent again, the update would begin anew after each restart of the buses.
   TWFlogger::Printf(logChannel, "%s: version %d after the update to %d", name.c_str(), version, offered);
   return initReady;
 }
@@ -91,20 +93,25 @@ int ACC_DEV::InstallFirmware(const std::string& path, const Installer& installer
   // An installer needs no preparation by the bus. A board that can't be updated over its bus keeps its
   // firmware.
   if (!installer && !PrepareFirmwareUpdate()) return initReady;
+  // The update makes a connection of its own to the CAN interface or to the gateway. So the buses are
+  // disconnected first.
   TheBus.Disconnect();
+  // While updates are counted here, a program that is about to end gives them time.
   TheBus.firmwareUpdates.fetch_add(1);
   const int result = installer ? installer(path) : InstallOverBus(path);
   TheBus.firmwareUpdates.fetch_add(-1);
+  // The board has taken or refused the package, so UpgradeFirmware does not send this package again.
   if (result == initRestartBus) TheBus.installedFirmware.insert(Installation(*this, path));
   return result;
 }
 
 int ACC_DEV::InstallOverBus(const std::string& path) {
+  // The buses were disconnected for the update. The result initRestartBus has them connected again, also when
+  // the board has refused the package.
   switch (UpdateFirmware(path)) {
     case Update::done:
       return initRestartBus;
     case Update::refused:
-      // The buses were disconnected for the update, so they have to be connected again.
       TWFlogger::Printf(logChannel, "%s refuses %s and keeps its firmware", name.c_str(), path.c_str());
       return initRestartBus;
     case Update::failed:

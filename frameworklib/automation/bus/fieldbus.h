@@ -7,8 +7,8 @@
 #include "frameworklib/automation/bus/device.h"
 
 /// The base of all kinds of accessory bus. The bus manager (ACC_BUS) makes one object of each kind before
-/// `main` begins. So the object must not acquire anything until it has a device. The functions from Connect
-/// to Disconnect are called only while it has a device.
+/// `main` begins. So the object must not acquire anything, such as a socket or a thread, until it has a
+/// device. The functions from Connect to Disconnect are called only while it has a device.
 ///
 /// ACC_DEV does what is the same on all buses: see its functions Initialize, ReceivePDO, TakeOutput and
 /// IsReachable.
@@ -25,8 +25,8 @@ class ACC_FIELDBUS {
   /// Brings the bus up, and has the drivers initialise their devices (ACC_BUS::ActiveDevices). Only the soft
   /// PLC leaves that to TWFauto::Start, because its drivers need the cycle. Returns false when something
   /// failed. A bus error is then pending, unless a driver has reported the reason or ACC_BUS::stopRequest is
-  /// set. While a driver initialises its device it may disconnect all buses. The driver then returns
-  /// something else than initReady, so the connect ends.
+  /// set. While a driver initialises its device it may disconnect all buses, to give the device new firmware.
+  /// The driver then returns something else than initReady, so the connect ends.
   [[nodiscard]] virtual bool Connect() = 0;
 
   /// Looks for new inputs, on a bus that has no thread for that. Called in each cycle before the devices take
@@ -36,9 +36,10 @@ class ACC_FIELDBUS {
   /// ACC_DEV::TransmitPDOs of all devices.
   virtual void Transmit() {}
 
-  // The two halves of a disconnect: Shutdown comes before the nodes are released, Disconnect afterwards. Both
-  // must also work after a connect that has failed or has never begun, and when they are called more than
-  // once. No thread of the bus itself calls them.
+  // Shutdown and Disconnect are the two halves of a disconnect. Shutdown comes before the nodes are released,
+  // so it can still stop them, and Disconnect closes the bus afterwards. Both must also work after a connect
+  // that has failed or has never begun, and when they are called more than once. No thread of the bus itself
+  // calls them.
   virtual void Shutdown() {}
   virtual void Disconnect() = 0;
 

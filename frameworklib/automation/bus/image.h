@@ -4,8 +4,8 @@
 
 #include "platform/threads/shared.h"
 
-/// A field of an image (see below), which means some neighbouring bits of its 64. Bit 0 is the lowest bit of
-/// the first byte.
+/// A field of an ACC_IMAGE: some neighbouring bits of the image's 64. Bit 0 is the lowest bit of the first
+/// byte.
 struct ACC_FIELD {
   static constexpr int imageBits = 64;
 
@@ -18,7 +18,7 @@ struct ACC_FIELD {
   [[nodiscard]] static constexpr ACC_FIELD Byte(int n) { return {8 * n, 8}; }
   [[nodiscard]] static constexpr ACC_FIELD Word(int n) { return {16 * n, 16}; }
   [[nodiscard]] static constexpr ACC_FIELD Dword(int n) { return {32 * n, 32}; }
-  /// Returns the same field for a number with a sign.
+  /// Returns the same field, whose content is then read as a number with a sign.
   [[nodiscard]] constexpr ACC_FIELD Signed() const { return {offset, width, true}; }
 
   /// Returns true when the field lies wholly within one image. Any other field reads 0 and takes no value.
@@ -32,8 +32,8 @@ struct ACC_FIELD {
   /// Returns the value that this field has in `word`.
   [[nodiscard]] constexpr std::int64_t Of(std::uint64_t word) const {
     if (!Fits()) return 0;
-    // Shifted up to the top and down again, the field loses the bits on both sides. A signed shift keeps the
-    // sign.
+    // The field is shifted up to the top of the word and down again, which removes the other bits on both
+    // sides. A signed shift keeps the sign.
     const std::uint64_t atTheTop = word << (imageBits - width - offset);
     const int back = imageBits - width;
     return isSigned ? static_cast<std::int64_t>(atTheTop) >> back

@@ -19,8 +19,9 @@ struct ACC_IOADDRESS {
                                       (pdo & 0xF) << 10 | (offset & 0x7F) << 14 | (size & 0x3F) << 21);
   }
 
-  /// Returns the address that was packed into this number. A negative `size` does not come back: -16
-  /// becomes 48.
+  /// Returns the address that was packed into this number. A negative `size` does not come back: -16 becomes
+  /// 48, which has the same six bits. The size is only passed on to the gateway, which gets just these six
+  /// bits.
   [[nodiscard]] static constexpr ACC_IOADDRESS Of(std::uint32_t packed) {
     const auto part = [packed](int shift, std::uint32_t mask) {
       return static_cast<int>(packed >> shift & mask);

@@ -13,28 +13,36 @@
 /// and allocates no memory.
 class ACC_DEV_SDO {
  public:
-  /// Make a handle on an object. Both do the same: each handle can read and write. `length` is that of the
-  /// object in bytes, at most ACC_DEV::longestObject. `variable` must outlive the handle.
+  /// CreateRead and CreateWrite both make a handle on an object, and do the same. Each handle can read and
+  /// write, and the two names only tell what the caller means to do with it. `length` is that of the object
+  /// in bytes, at most ACC_DEV::longestObject. `variable` must outlive the handle.
   [[nodiscard]] static ACC_DEV_SDO CreateRead(ACC_DEVptr device, int index, int subIndex, int length,
                                               std::span<std::uint8_t> variable = {});
   [[nodiscard]] static ACC_DEV_SDO CreateWrite(ACC_DEVptr device, int index, int subIndex, int length,
                                                std::span<std::uint8_t> variable = {});
-  /// Sets the handle up anew. Its pattern is then empty.
+  /// Sets the handle up for another object, with the parameters of CreateRead. The handle then has no
+  /// pattern.
   void Init(ACC_DEVptr device, int index, int subIndex, int length, std::span<std::uint8_t> variable = {});
-  /// Sets the pattern for ACC_DEV::ReadSdo and WriteSdo. Only the fields that the pattern names are then
-  /// copied to or from the variable. A write sends 0 in all bytes behind them.
+  /// Sets a pattern, for a device that sends the highest byte of a number first. The pattern has a digit for
+  /// each field of the object, with the field's length in bytes ("442": two fields of 4 bytes, one of 2).
+  /// Each transfer then reverses the bytes of each field. Only the fields that the pattern names are copied
+  /// to or from the variable. A write sends 0 in all bytes behind them.
   void SetPattern(std::string_view pattern) { pattern_ = pattern; }
 
-  // Read and write the object, and return false when that failed. Without an argument they use the bound
-  // variable. For a device that is not online they do nothing and return true.
-  /// After a failure the destination is as it was.
+  /// Reads the object into `destination`, or into the bound variable when no destination is given. Returns
+  /// false when the read has failed. The destination is then as it was. When the device has no bus, as in a
+  /// program that runs without buses (ACC_DEV::online is false), the call does nothing and returns true.
   bool Read(std::span<std::uint8_t> destination = {}) const;
+  /// Writes `source` into the object, or the bound variable when no source is given. Returns false when the
+  /// write has failed. When the device has no bus, as in a program that runs without buses (ACC_DEV::online
+  /// is false), the call does nothing and returns true.
   bool Write(std::span<const std::uint8_t> source = {}) const;
 
  private:
-  /// Returns true when the object is not too long and the device answers accesses.
+  /// Returns true when the object is not too long and the device is connected.
   [[nodiscard]] bool CanTransfer() const;
-  /// Returns how many bytes are copied between the object and a variable of `size` bytes.
+  /// Returns how many bytes are copied between the object and a variable of `size` bytes: as many as both
+  /// have. If there is a pattern, only the bytes of its fields count.
   [[nodiscard]] std::size_t Carried(std::size_t size) const;
 
   ACC_DEVptr device_;

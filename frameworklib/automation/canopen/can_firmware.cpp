@@ -23,24 +23,26 @@ using Lines = std::vector<std::string>;
 constexpr int bitsPerSecond = 500'000;
 constexpr std::size_t queueSize = 1000;  // in frames, in each direction
 
-constexpr boot::Limits limits;
-constexpr int sendMs = 2'000;  // how long a frame may wait until the interface takes it
-/// The pause before the first frame, and after the last one. The disconnect before the update has reset the
-/// nodes, unless ACC_BUS::keepNodes is set. So they can boot in the first pause. In the second one the new
-/// firmware starts.
+constexpr boot::Limits limits;  // how long the program waits for each message of the node
+constexpr int sendMs = 2'000;   // how long a frame may wait until the interface takes it
+/// The milliseconds for which an update pauses before its first frame, and again after its last one. The
+/// disconnect before the update has reset the nodes, unless ACC_BUS::keepNodes is set, so they boot in the
+/// first pause. In the second pause the new firmware starts.
 constexpr int pauseMs = 5'000;
 
-/// A line of the package begins with a byte in which this bit is set. The other bits are the length of the
-/// line with its end, CR LF. A length of 0 ends the data.
+/// One more byte is sent before each line of the package. In that byte this bit is set, and the other bits
+/// are the length of the line with its end, CR LF. A length of 0 tells the boot loader that all lines were
+/// sent.
 constexpr std::uint8_t lineMark = 0x80;
-constexpr std::size_t longestLine = lineMark - 1 - 2;  // without the line's end
+/// The most characters in a line of the package. The length has only the bits below the mark, so it is 127 at
+/// most, and CR LF takes 2 of these.
+constexpr std::size_t longestLine = lineMark - 1 - 2;
 
-// The letters with which the boot loader confirms a line and the end of the data, the command that starts the
-// new firmware, and its confirmation.
-constexpr std::uint8_t lineReceived = 'c';
-constexpr std::uint8_t endAccepted = 'o';
-constexpr std::uint8_t run = 'R';
-constexpr std::uint8_t running = 'r';
+// The program and the boot loader exchange these letters after their greeting.
+constexpr std::uint8_t lineReceived = 'c';  // the boot loader has received a line
+constexpr std::uint8_t endAccepted = 'o';   // the boot loader has received the end of the data
+constexpr std::uint8_t run = 'R';           // the program's command to start the new firmware
+constexpr std::uint8_t running = 'r';       // the boot loader's answer to `run`
 
 /// Opens the computer's CAN interface and starts it. Returns null when that has failed, and logs the reason.
 [[nodiscard]] std::unique_ptr<plat::CanPort> VCI3_Open() {
@@ -54,7 +56,8 @@ constexpr std::uint8_t running = 'r';
   return nullptr;
 }
 
-/// Makes the interface receive only frames with this identifier. Returns false when the interface does not
+/// Makes the interface receive only frames with this identifier. The function stops and starts the interface
+/// for that, so the frames that have arrived before are dropped. Returns false when the interface does not
 /// start again.
 [[nodiscard]] bool VCI3_SetFilter(plat::CanPort& port, std::uint32_t id) {
   port.stop();
@@ -62,15 +65,16 @@ constexpr std::uint8_t running = 'r';
   return port.start();
 }
 
-/// Sends a frame with the first 8 of these bytes. Returns false when that has failed.
+/// Sends a frame with the first 8 of these bytes, or with all if they are fewer. Returns false when that has
+/// failed.
 [[nodiscard]] bool VCI3_SendMessage(plat::CanPort& port, std::uint32_t id,
                                     std::span<const std::uint8_t> bytes) {
   return port.write_within(boot::Frame(id, bytes), sendMs) == CanResult::done;
 }
 
-/// Waits for a frame, for `ms` milliseconds at most. With an `ms` of 0 the time is already over, so nothing
-/// is read. Returns nothing when no frame has come in time, when frames were lost, or when the bus has a
-/// fault. Lost frames are not logged.
+/// Waits for a frame, for `ms` milliseconds at most. With an `ms` of 0 the caller's time is already over, so
+/// nothing is read. Returns nothing when no frame has come in time, when frames were lost, or when the bus
+/// has a fault. The reason is logged, except for lost frames, because the port has no text for these.
 [[nodiscard]] std::optional<CanFrame> VCI3_RecvMessage(plat::CanPort& port, int ms) {
   CanFrame frame;
   const CanResult result = ms > 0 ? port.read_within(frame, ms) : CanResult::empty;
@@ -82,7 +86,8 @@ constexpr std::uint8_t running = 'r';
   return std::nullopt;
 }
 
-/// Drops all frames that have arrived so far. Returns false when the interface has failed.
+/// Drops all frames that have arrived so far. Lost frames don't matter here. Returns false when the interface
+/// has failed.
 [[nodiscard]] bool DiscardReceived(plat::CanPort& port) {
   CanFrame frame;
   CanResult result = CanResult::done;
@@ -91,7 +96,8 @@ constexpr std::uint8_t running = 'r';
 }
 
 /// Asks the node's running firmware to start the boot loader. Returns VCI3_REFUSED when the firmware answers
-/// anything else than a confirmation.
+/// anything else than a confirmation. Without an answer the result is VCI3_FAILED, because it is not known
+/// then whether the firmware still runs.
 [[nodiscard]] int RequestBootLoader(plat::CanPort& port, std::uint32_t node) {
   if (!VCI3_SetFilter(port, boot::fromFirmware + node)) return VCI3_FAILED;
   if (!VCI3_SendMessage(port, boot::toFirmware + node, boot::request)) return VCI3_FAILED;
@@ -106,8 +112,9 @@ class LoaderTalk {
  public:
   LoaderTalk(plat::CanPort& port, std::uint32_t node) : port_(port), node_(node) {}
 
-  /// Waits until the boot loader runs, and prepares it for the data. The boot loader greets. It gets the
-  /// greeting and the mode back, repeats the mode, and at last tells that it is ready.
+  /// Waits until the boot loader runs, and prepares it for the data. The boot loader greets first. The
+  /// program answers with the greeting and the letter `mode`. The boot loader then repeats `mode`, and at
+  /// last tells that it is ready.
   [[nodiscard]] bool Greet() {
     return VCI3_SetFilter(port_, boot::fromLoader + node_) && AwaitGreeting() && Send(boot::greeting) &&
            Send(boot::mode) && Expect({boot::mode}) && Expect({boot::ready}, limits.ready);
@@ -116,15 +123,17 @@ class LoaderTalk {
   /// Sends one line of the package.
   [[nodiscard]] bool SendLine(const std::string& line) {
     const std::string text = line + "\r\n";
-    // The first byte is the mark with the length. The text takes the place of all other bytes.
+    // The boot loader expects one more byte before the text: the bit `lineMark`, with the length of the text
+    // in the bits below. At first all bytes get this value. Then the text replaces all but the first.
     Bytes bytes(1 + text.size(), static_cast<std::uint8_t>(lineMark + text.size()));
     std::ranges::copy(text, bytes.begin() + 1);
     return SendSummed(bytes, lineReceived);
   }
 
-  /// Sends the end of the data. It tells the boot loader how many lines there were.
+  /// Tells the boot loader that all lines were sent, and how many there were. The number has 4 bytes, the
+  /// lowest first.
   [[nodiscard]] bool SendEnd(std::size_t lineCount) {
-    Bytes bytes{lineMark};
+    Bytes bytes{lineMark};  // the length 0, which stands for the end
     for (const int shift : {0, 8, 16, 24}) bytes.push_back(static_cast<std::uint8_t>(lineCount >> shift));
     return SendSummed(bytes, endAccepted);
   }
@@ -147,17 +156,20 @@ class LoaderTalk {
     return VCI3_SendMessage(port_, boot::toLoader + node_, {&command, 1});
   }
 
-  /// Sends bytes of the package, in as many frames as they need. The boot loader then answers with `receipt`
-  /// and the lowest byte of the sum of all bytes that it got in this way since the first line.
+  /// Sends bytes of the package, in as many frames as they need. The boot loader has to answer with `receipt`
+  /// and a checksum. The checksum is the lowest byte of the sum of all bytes that this function has sent
+  /// since the first line.
   [[nodiscard]] bool SendSummed(std::span<const std::uint8_t> bytes, std::uint8_t receipt) {
     sum_ = static_cast<std::uint8_t>(std::accumulate(bytes.begin(), bytes.end(), unsigned{sum_}));
     for (std::size_t sent = 0; sent < bytes.size(); sent += sizeof(CanFrame::data)) {
+      // Of the bytes that are left, VCI3_SendMessage sends only as many as a frame holds.
       if (!VCI3_SendMessage(port_, boot::toLoader + node_, bytes.subspan(sent))) return false;
     }
     return Expect({receipt, sum_});
   }
 
-  /// Waits for the next frame, for `ms` at most. Returns true when it begins with these bytes.
+  /// Waits for the next frame, for `ms` milliseconds at most. Returns true when the frame begins with these
+  /// bytes.
   [[nodiscard]] bool Expect(std::initializer_list<std::uint8_t> bytes, int ms = limits.answer) {
     const auto answer = VCI3_RecvMessage(port_, ms);
     return answer && boot::BeginsWith(*answer, bytes);
@@ -165,16 +177,19 @@ class LoaderTalk {
 
   plat::CanPort& port_;
   const std::uint32_t node_;
-  std::uint8_t sum_ = 0;  ///< the lowest byte of the sum of all that SendSummed has sent
+  std::uint8_t sum_ = 0;  ///< the lowest byte of the sum of all bytes that SendSummed has sent
 };
 
-/// Sends the lines of a package to the node and starts the new firmware. Returns the result of
-/// VCI3_UpdateFirmware.
+/// Sends the lines of a firmware package to the node and starts the new firmware. With `requestBootLoader`
+/// the node's old firmware is first asked to start the boot loader. Returns VCI3_REFUSED when the old
+/// firmware refuses that, and otherwise VCI3_DONE or VCI3_FAILED.
 [[nodiscard]] int VCI3_Download(plat::CanPort& port, std::string_view name, std::uint32_t node,
                                 const Lines& lines, bool requestBootLoader) {
   TWFauto_SetProgressText(fmt::format("Updating {}...", name));
-  // A program that ends stops the update only here, while the node still has its firmware. Later the node
-  // would be left without any.
+  // The node may still be booting, so it gets some seconds. A program that is about to end gives the update
+  // up only here, before anything is sent to the node. Later the node could be left without firmware. The
+  // frames that have arrived by now don't matter, but an interface that has failed is noticed while they are
+  // read.
   if (TheBus.stopRequest.wait(pauseMs) || !DiscardReceived(port)) return VCI3_FAILED;
   if (requestBootLoader) {
     if (const int result = RequestBootLoader(port, node); result != VCI3_DONE) return result;
@@ -202,7 +217,8 @@ int VCI3_UpdateFirmware(std::string_view name, int node, const std::string& path
   auto port = VCI3_Open();
   if (!port) return VCI3_FAILED;
   const int result = VCI3_Download(*port, name, static_cast<std::uint32_t>(node), *lines, requestBootLoader);
-  // The interface is free before the pause begins.
+  // The new firmware gets a pause in which to start. The interface is not needed for that, so it is freed
+  // before. A program that is about to end cuts the pause short.
   port.reset();
   if (result == VCI3_DONE) TheBus.stopRequest.wait(pauseMs);
   return result;

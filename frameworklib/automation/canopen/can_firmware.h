@@ -18,7 +18,8 @@ inline constexpr int VCI3_FAILED = -1;
 /// function is called while all buses are disconnected. With `requestBootLoader` the node's running firmware
 /// is first asked to start the boot loader. Without it the boot loader has to be running already.
 ///
-/// Takes 10 s or more, and shows the operator how far the update of `name` has got. Only one thread at a time
-/// may call. The interface is free again afterwards, whatever the result.
+/// Returns VCI3_DONE, VCI3_REFUSED or VCI3_FAILED. An update takes 10 s or more, and shows the operator how
+/// far the update of `name` has got. Only one thread at a time may call. The interface is free again
+/// afterwards, whatever the result.
 [[nodiscard]] int VCI3_UpdateFirmware(std::string_view name, int node, const std::string& path,
                                       bool requestBootLoader);

@@ -8,13 +8,14 @@
 /// throw CopLibException. The rules for threads are those of ICop.
 class CopApp {
  public:
-  /// Loads the library. For an unknown generation the object stays empty. Throws what ICop::Init throws.
+  /// Loads the library of this generation: 4, 5 or 6. With any other number the object stays empty.
+  /// `fileName`, unless null, gets the name of the library's file. Throws what ICop::Init throws.
   CopApp(int generation, const char** fileName);
 
   /// Lets go of the library. The object is empty afterwards.
   void cleanup();
 
-  /// Calls an operation of ICop with these records, and returns its result.
+  /// Calls an operation of ICop and returns its result. `records` are the operation's arguments (cop_args.h).
   template <class Operation, class... Records>
   [[nodiscard]] CopFailure Forward(Operation operation, const Records&... records) {
     return (Instance().*operation)(records...);

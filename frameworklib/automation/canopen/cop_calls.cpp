@@ -29,6 +29,7 @@ bool COPLIB_Init(const CopConfig* config, const char** fileName) {
   if (initialized) return false;
   logChannel = TWFlogger::RegisterChannel("COP");
   TWFlogger::Printf(logChannel, "coplib: version '%s' initializing...", twCoplibGetVersion());
+  // All failures of twCoplibInit have negative numbers.
   if (const int result = twCoplibInit(config, fileName); result < 0) {
     COPLIB_LogFailure("initialization", result);
     return false;
@@ -39,6 +40,7 @@ bool COPLIB_Init(const CopConfig* config, const char** fileName) {
 }
 
 int COPLIB_Cleanup() {
+  // No other call may run meanwhile. So the flag can stay set until the library is gone.
   const int result = twCoplibCleanup();
   initialized = false;
   return result;

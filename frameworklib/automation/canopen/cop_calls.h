@@ -15,28 +15,29 @@
 /// Returns which generation of the CANopen library a program at this path uses: 6 when the path contains
 /// "cop6", and otherwise 5, which is that of 64-bit programs. Returns 0 for an empty path.
 [[nodiscard]] int COPLIB_SelectLibrary(std::string_view programPath);
-/// Returns which generation this program uses.
+/// Returns which generation of the CANopen library this program uses, judged by the program's own path.
 [[nodiscard]] int COPLIB_SelectLibrary();
 
-/// Loads the CANopen library. Returns false when that has failed, or when the library is already loaded.
-/// `fileName` gets the name of the library's file.
+/// Loads the CANopen library of the generation that `config` names. Returns false when that has failed, or
+/// when a library is already loaded. `fileName` gets the name of the library's file.
 bool COPLIB_Init(const CopConfig* config, const char** fileName);
-/// Lets go of the library. Returns the result of twCoplibCleanup.
+/// Lets go of the library, so that COPLIB_Init can load one again. Returns 0 on success.
 int COPLIB_Cleanup();
 [[nodiscard]] bool COPLIB_IsInitialized();
 
-/// Takes the texts of the wrapper and drops them, because the wrapper makes such a text for every queue that
-/// was read to its end.
+/// Takes the texts of the wrapper and drops them. They would fill the log, because the wrapper makes a text
+/// each time a queue was read to its end.
 void COPLIB_LogCallback(const char* text, std::int32_t level);
-/// Logs that `what` has failed with this result.
+/// Logs that `what`, such as "board init", has failed with this result.
 void COPLIB_LogFailure(const char* what, int result);
 
-/// A function of the wrapper as an object that is called like the function, with the same arguments. It does
-/// not call the wrapper before COPLIB_Init has succeeded, and logs failures.
+/// An object that stands for one function of the wrapper. It is called like that function, with the same
+/// arguments, and returns the function's result. While no library is loaded, it only returns -1.
 template <class... Records>
 class COPLIB_CALL {
  public:
-  /// `what` names the function in the log. With null its failures are not logged.
+  /// `entry` is the wrapper's function. `what` says in the log which call has failed. With a null `what`
+  /// failures are not logged.
   constexpr COPLIB_CALL(std::int32_t (*entry)(const Records*...), const char* what)
       : entry_(entry), what_(what) {}
 
@@ -66,6 +67,10 @@ inline constexpr COPLIB_CALL COPLIB_StartNode{twCoplibStartNode, "node start"};
 inline constexpr COPLIB_CALL COPLIB_StopNode{twCoplibStopNode, "node stop"};
 inline constexpr COPLIB_CALL COPLIB_ResetNode{twCoplibResetNode, "node reset"};
 inline constexpr COPLIB_CALL COPLIB_ReleaseBoard{twCoplibReleaseBoard, nullptr};
+// Each of the next four functions takes an item out of one of the library's queues. The program calls the
+// function until the library answers that the queue is empty. That answer, the number 9, counts as a failure
+// too. COPLIB_CheckSync and COPLIB_GetEvent log it each time, so "get event failed (9)" in the log tells of
+// no trouble. The other two log no failures.
 inline constexpr COPLIB_CALL COPLIB_ReadPDO{twCoplibReadPDO, nullptr};
 inline constexpr COPLIB_CALL COPLIB_GetEmergencyObj{twCoplibGetEmergencyObj, nullptr};
 inline constexpr COPLIB_CALL COPLIB_CheckSync{twCoplibCheckSync, "check sync"};
@@ -75,13 +80,14 @@ inline constexpr COPLIB_CALL COPLIB_WritePDO{twCoplibWritePDO, "pdo write"};
 inline constexpr COPLIB_CALL COPLIB_RequestPDO{twCoplibRequestPDO, "pdo request"};
 inline constexpr COPLIB_CALL COPLIB_ReadSDO{twCoplibReadSDO, "sdo read"};
 inline constexpr COPLIB_CALL COPLIB_DeleteNode{twCoplibDeleteNode, "node delete"};
+// A failure of either of the next two calls is logged with the same text.
 inline constexpr COPLIB_CALL COPLIB_GetStatus{twCoplibGetStatus, "board status"};
 inline constexpr COPLIB_CALL COPLIB_GetNodeState{twCoplibGetNodeState, "board status"};
 
-/// The board and the node that a call is about, as the records that the call takes. The records point to the
-/// numbers beside them, so this object can't be copied.
+/// The board and the node that a call of the wrapper is about. The call takes the records `board` and `node`,
+/// which point to `handle` and `id` in the same object. So the object can't be copied.
 struct COPLIB_TARGET {
-  /// The node's number in commands to all nodes. Also for calls that are about no node.
+  /// The number that stands for all nodes in a command. It also serves for calls that are about no node.
   static constexpr int everyNode = 0;
 
   explicit COPLIB_TARGET(std::uint16_t boardHandle, int nodeId = everyNode)
@@ -89,8 +95,8 @@ struct COPLIB_TARGET {
   COPLIB_TARGET(const COPLIB_TARGET&) = delete;
   COPLIB_TARGET& operator=(const COPLIB_TARGET&) = delete;
 
-  std::uint16_t handle;  ///< of the board
-  std::uint8_t id;       ///< of the node
+  std::uint16_t handle;  ///< the board's handle
+  std::uint8_t id;       ///< the node's number
   CopBoardArgs board{.board = &handle, .log = COPLIB_LogCallback};
   CopNodeArgs node{.node = &id};
 };

@@ -17,7 +17,8 @@ CopConfig storedConfig;
 /// The loaded library; null before twCoplibInit has succeeded and after twCoplibCleanup.
 std::unique_ptr<CopApp> library;
 
-/// Gives the text of a failure to the configuration's `log`, and returns `code`.
+/// Gives the text of a failure to the function that the program has set for that (CopConfig::log). Returns
+/// `code`, the number that the wrapper's caller gets for the failure.
 std::int32_t Report(const char* text, std::int32_t code) {
   try {
     if (storedConfig.log != nullptr) storedConfig.log(text, copError);
@@ -27,8 +28,9 @@ std::int32_t Report(const char* text, std::int32_t code) {
   return code;
 }
 
-/// Calls `body`, which returns or throws its failure. Gives the failure's text to the log and returns its
-/// code, or 0 after a success.
+/// Calls `body`, gives the text of its failure to the log, and returns the failure's code, or 0 after a
+/// success. `body` may return its failure or throw it. A bad status of the library is returned, because the
+/// automation cycle meets such failures. The cycle must not take memory, but a thrown exception does.
 template <class Body>
 std::int32_t Guard(Body body) {
   try {
@@ -39,11 +41,12 @@ std::int32_t Guard(Body body) {
   } catch (const std::exception& failure) {
     return Report(failure.what(), CopLibException::badCall);
   } catch (...) {
+    // Any other exception has no text that could be logged.
     return CopLibException::badCall;
   }
 }
 
-/// Calls an operation of ICop with these records, and returns its result as a code.
+/// Calls an operation of ICop with these records. Returns 0, or the code of the failure.
 template <class Operation, class... Records>
 std::int32_t Run(Operation operation, const Records*... records) {
   return Guard([&]() -> CopFailure {
@@ -65,7 +68,8 @@ const char* twCoplibGetVersion() {
 std::int32_t twCoplibInit(const CopConfig* config, const char** fileName) {
   return Guard([&]() -> CopFailure {
     if (library) return CopLibException("bad api call (called twCoplibInit function more than once)");
-    // Without a configuration no generation is chosen, and the former `log` stays.
+    // Without a configuration the generation is 0, so no library is loaded. The former `log` stays, and gets
+    // the texts of later failures.
     storedConfig = config != nullptr ? *config : CopConfig{.generation = 0, .log = storedConfig.log};
     library = std::make_unique<CopApp>(storedConfig.generation, fileName);
     return std::nullopt;

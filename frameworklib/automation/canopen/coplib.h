@@ -21,14 +21,17 @@
 /// Returns the version of this wrapper, not that of the library.
 [[nodiscard]] const char* twCoplibGetVersion();
 
-/// Loads the generation of the library that `config` names. `fileName`, unless null, gets the name of the
-/// library's file. For an unknown generation the function succeeds, but every later operation fails.
+/// Loads the CANopen library of the generation that `config` names: 4, 5 or 6. `fileName`, unless null, gets
+/// the name of the library's file. For any other generation the function succeeds, but no library is loaded
+/// and every later operation fails.
 std::int32_t twCoplibInit(const CopConfig* config, const char** fileName);
-/// Lets go of the library. Does nothing, and returns 0, when twCoplibInit has not succeeded before.
+/// Lets go of the library, so that twCoplibInit can load one again. Does nothing, and returns 0, when
+/// twCoplibInit has not succeeded before.
 std::int32_t twCoplibCleanup();
 
 // Each of these functions calls the one that has the same name in the library: twCoplibInitBoard calls
-// COP_InitBoard (see platform/can/cop_library.h). The arguments stand in records (cop_args.h).
+// COP_InitBoard (see platform/can/cop_library.h). The arguments stand in records (cop_args.h). A node that is
+// "pre-operational" can be set up, but exchanges no process data.
 std::int32_t twCoplibInitBoard(const CopBoardArgs* board);
 std::int32_t twCoplibInitInterface(const CopBoardArgs* board, const CopInterfaceArgs* settings);
 std::int32_t twCoplibDefineCallbacks(const CopBoardArgs* board, const CopCallbackArgs* callbacks);

@@ -9,8 +9,8 @@ namespace cop = plat::cop;
 
 namespace {
 
-// The wordings of a failure. Which one is used depends on the function and on the generation. The "v" in one
-// of them looks like a misprint, but belongs to the text.
+// The wordings of a failure. Which one is used depends on the function and on the library's generation. The
+// "v" in the last one looks like a misprint, but is meant to stand there.
 constexpr const char* equals = "failed with error code =";
 constexpr const char* plain = "failed with error code";
 constexpr const char* vEquals = "vfailed with error code =";
@@ -50,8 +50,8 @@ constexpr FunctionTexts texts[] = {
 };
 static_assert(std::size(texts) == CopDll::count);
 
-/// Returns the functions (CopDll::Function) in the order in which they are looked up. A library that lacks
-/// several functions is refused because of the first of them.
+/// Returns the library's functions (CopDll::Function) in the order in which Init looks them up. When a
+/// library lacks several functions, the order decides which of them the failure names.
 std::array<int, CopDll::count> LookupOrder(const CopGeneration& generation) {
   std::array<int, CopDll::count> order{};
   std::iota(order.begin(), order.end(), 0);
@@ -87,12 +87,13 @@ void ICop::Init(const char** fileName) {
                           CopLibException::noLibrary);
   }
   if (fileName != nullptr) *fileName = generation_.fileName;
+  // When the library lacks several functions, the order decides which of them the failure names.
   for (const int function : LookupOrder(generation_)) {
     if (function == CopDll::GetStatus && !generation_.hasGetStatus) continue;
     dll.functions[function] = dll.module->function<void()>(texts[function].name);
     if (dll.functions[function] == nullptr) throw Missing(function, generation_);
   }
-  // Only a library with all its functions is kept.
+  // The library is kept only now, when all functions of its generation were found.
   dll_ = std::move(dll);
 }
 
@@ -119,6 +120,7 @@ void ICop::LogSuccess(CopDll::Function function, const CopBoardArgs& board) cons
 }
 
 CopFailure ICop::InitBoard(const CopBoardArgs& board) const {
+  // `hasBoardFlags` is true for the generations 5 and 6.
   const CopFailure failure =
       generation_.hasBoardFlags
           ? Call<cop::InitBoard5>(CopDll::InitBoard, board.board, board.boardSelect, board.boardOut,
@@ -190,6 +192,7 @@ CopFailure ICop::ReleaseBoard(const CopBoardArgs& board) const {
 }
 
 CopFailure ICop::ReadPDO(const CopBoardArgs& board, const CopNodeArgs& node, const CopPdoArgs& pdo) const {
+  // `hasSyncArguments` is true for generation 6, which takes one more argument here and in CheckSync.
   if (generation_.hasSyncArguments) {
     return Call<cop::ReadPDO6>(CopDll::ReadPDO, *board.board, node.node, pdo.pdo, pdo.byteOut, pdo.dataOut,
                                pdo.extraOut);

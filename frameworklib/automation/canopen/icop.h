@@ -9,14 +9,15 @@
 #include "platform/can/cop_library.h"
 
 /// Describes a generation of the CANopen master library. These are all differences between the generations,
-/// apart from the texts of failures.
+/// apart from the texts of failures. The arguments are named as in cop_args.h.
 struct CopGeneration {
   int number;
   const char* fileName;
   bool hasBoardFlags = false;     ///< COP_InitBoard takes `boardOut` and `boardFlags` instead of `boardOut4`
   bool hasGetStatus = false;      ///< the library has the function COP_GetStatus
   bool hasSyncArguments = false;  ///< COP_ReadPDO also takes `extraOut`, and COP_CheckSync `syncParam`
-  /// COP_ResetNode is looked up before COP_StopNode. When both are missing, the failure names the first.
+  /// COP_ResetNode is looked up before COP_StopNode. So when a library lacks both, the failure names
+  /// COP_ResetNode.
   bool bindsResetFirst = false;
 };
 inline constexpr CopGeneration Cop4{.number = 4, .fileName = plat::cop::file_name_4};
@@ -69,20 +70,30 @@ struct CopDll {
 /// the caller's records.
 ///
 /// A wrong call throws CopLibException. A status of the library other than 0 is returned as CopFailure
-/// instead. The automation cycle and the bus's thread meet full and empty queues all the time, and a thrown
-/// exception takes memory, which the cycle must not take. Init and Release must not run beside another call.
-/// Between them any thread may call.
+/// instead, because the automation cycle can meet a full queue. A thrown exception takes memory, and the
+/// cycle must not take memory.
+///
+/// Init and Release must not run beside another call. Between them any thread may call.
 class ICop {
  public:
   explicit ICop(const CopGeneration& generation) : generation_(generation) {}
 
   /// Loads the library: the built-in module with the generation's file name, or else the file of that name in
   /// the program's own folder. `fileName`, unless null, gets the name. Throws when there is no such library,
-  /// or when it lacks a function.
+  /// or when it lacks a function of its generation.
   void Init(const char** fileName);
+  /// Lets go of the library. After that all calls below throw until Init has loaded a library again.
   void Release();
 
+  // Each of these operations calls the library's function of the same name, so AddNode calls COP_AddNode. The
+  // values come from the records (cop_args.h), and the library's answers are written to where the records
+  // point.
+
+  /// Opens the interface board. Generation 4 of the library takes other arguments for that than the later
+  /// ones.
   [[nodiscard]] CopFailure InitBoard(const CopBoardArgs& board) const;
+  /// Takes the opened board onto the bus with these settings. Like InitBoard, this operation tells a success
+  /// to CopBoardArgs::log.
   [[nodiscard]] CopFailure InitInterface(const CopBoardArgs& board, const CopInterfaceArgs& settings) const;
   [[nodiscard]] CopFailure DefineCallbacks(const CopBoardArgs& board, const CopCallbackArgs& callbacks) const;
   [[nodiscard]] CopFailure SetSDOTimeOut(const CopBoardArgs& board, std::uint16_t ms) const;
@@ -97,8 +108,11 @@ class ICop {
   [[nodiscard]] CopFailure StartNode(const CopBoardArgs& board, const CopNodeArgs& node) const;
   [[nodiscard]] CopFailure StopNode(const CopBoardArgs& board, const CopNodeArgs& node) const;
   [[nodiscard]] CopFailure ResetNode(const CopBoardArgs& board, const CopNodeArgs& node) const;
-  /// Returns success even when the library reports a failure.
+  /// Closes the interface board. Returns success even when the library reports a failure. The program takes
+  /// the board for closed in any case.
   [[nodiscard]] CopFailure ReleaseBoard(const CopBoardArgs& board) const;
+  /// Takes the next message out of the library's queue of received process data. An empty queue also gives a
+  /// failure.
   [[nodiscard]] CopFailure ReadPDO(const CopBoardArgs& board, const CopNodeArgs& node,
                                    const CopPdoArgs& pdo) const;
   [[nodiscard]] CopFailure GetEmergencyObj(const CopBoardArgs& board, const CopNodeArgs& node,
@@ -124,7 +138,7 @@ class ICop {
   /// Calls a function that takes only a board and a node.
   [[nodiscard]] CopFailure CallForNode(CopDll::Function function, const CopBoardArgs& board,
                                        const CopNodeArgs& node) const;
-  /// Tells the board's `log` that the function has succeeded.
+  /// Tells the caller's log function (CopBoardArgs::log) that the library's function has succeeded.
   void LogSuccess(CopDll::Function function, const CopBoardArgs& board) const;
 
   const CopGeneration generation_;

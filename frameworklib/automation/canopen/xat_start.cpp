@@ -15,6 +15,8 @@
 
 namespace {
 
+/// How many times at most the program tries to open the board: when it connects the bus, and when it only
+/// looks whether there is a board. A pause follows each failed attempt.
 constexpr int connectAttempts = 30, probeAttempts = 10, attemptPauseMs = 1000;
 /// These values say which board the library opens: its first one, or one that the operator chooses. The
 /// library gets a block of 16 bytes, each with this value. Generation 4 gets a number of its own instead. The
@@ -22,30 +24,34 @@ constexpr int connectAttempts = 30, probeAttempts = 10, attemptPauseMs = 1000;
 constexpr std::uint8_t firstBoard = 0x00, askOperator = 0xFF;
 constexpr std::uint64_t boardOfGeneration4 = 0x0102'0700;
 
-/// How long the library waits for each answer of a node in the transfer of an object. And how long nobody on
-/// the bus may acknowledge the library's messages before it reports that.
+/// `sdoTimeoutMs` is how long the library waits for each answer of a node while an object is transferred.
+/// `commTimeoutMs` is how long nobody on the bus may acknowledge the library's messages before the library
+/// reports that.
 constexpr std::uint16_t sdoTimeoutMs = 400, commTimeoutMs = 1000;
-/// How long the program waits for a node's boot-up after a reset of its communication, and how often it
-/// looks.
+/// How long the program waits for a node to boot after a reset of the node's communication, and the time
+/// after which it looks again.
 constexpr std::chrono::milliseconds bootUpLimit(1000), bootUpStep(10);
-/// How long the nodes may still take to boot after the bus was connected. Whoever used the bus before may
-/// have reset all nodes at the end, as this program does in ShutdownBus.
+/// The time that the nodes get to boot after the program has gone onto the bus. They may still be booting
+/// then, because whoever used the bus before may have reset all nodes at the end, as this program does in
+/// ShutdownBus.
 constexpr std::chrono::seconds longestBoot(5);
 constexpr int noAnswer = static_cast<int>(plat::canopen::Status::no_answer);
 
 constexpr std::uint8_t masterNode = 127;  // the master's number as a node
 /// How often the master and the nodes send their heartbeats.
 constexpr std::uint16_t masterHeartbeatMs = 244, nodeHeartbeatMs = 500;
-/// How long the master waits for a node's heartbeat, and a node for the master's.
+/// How long the master waits for a node's next heartbeat, and a node for the master's, before the sender
+/// counts as lost.
 constexpr std::uint16_t heartbeatLimitMs = 1000;
-constexpr std::uint8_t byHeartbeat = 1;  // for CopNodeArgs::guardKind
+constexpr std::uint8_t byHeartbeat = 1;  // the value of CopNodeArgs::guardKind for a node with a heartbeat
 
 // The objects of a node that hold the settings of its supervision. A node consumes the master's heartbeat,
 // and produces its own.
 constexpr int guardTimeObject = 0x100C, lifeTimeFactorObject = 0x100D;
 constexpr int consumerHeartbeatObject = 0x1016, producerHeartbeatObject = 0x1017;
 
-// These are for CopPdoArgs. An event-driven object is sent when its sender decides so.
+// These values are for CopPdoArgs. An event-driven object is sent when its sender decides so. `pdoLength` is
+// the greatest length in bytes.
 constexpr std::uint8_t fromNode = 0, toNode = 1;
 constexpr std::uint8_t eventDriven = 254, pdoLength = 8;
 
@@ -63,6 +69,7 @@ constexpr std::uint8_t eventDriven = 254, pdoLength = 8;
   return !UsesHeartbeat(device) && (device.nodeOptions & ACC_DEV::nodeGuarding) != 0;
 }
 
+/// Returns a device as an ACC_DEV_XAT. Only for devices of the CANopen interface, which all have this class.
 [[nodiscard]] ACC_DEV_XAT& AsNode(const ACC_DEVptr& device) {
   return static_cast<ACC_DEV_XAT&>(*device);
 }
@@ -71,6 +78,7 @@ constexpr std::uint8_t eventDriven = 254, pdoLength = 8;
 
 bool ACC_DEV_XAT::ConnectBus(int generation) {
   if (!LoadLibrary(generation)) return false;
+  // With "-no_guarding" the master and the nodes do not watch each other.
   const bool watched = !TheApp->commandLine.Contains("-no_guarding");
   const bool asksOperator = TheApp->commandLine.Contains("-IXXAT_BOARD_DIALOG");
   // Nothing of the former connection counts for the new one.
@@ -88,10 +96,12 @@ bool ACC_DEV_XAT::ConnectBus(int generation) {
   for (const ACC_DEVptr& device : devices) {
     if (!AsNode(device).ConnectNode(watched)) return false;
   }
-  // The supervision is set up only when all nodes are initialised.
+  // Then the nodes that use heartbeats or guarding get the settings by which they and the master watch each
+  // other.
   for (const ACC_DEVptr& device : devices) {
     if (!AsNode(device).WriteSupervision(watched)) return false;
   }
+  // A command without a node's number goes to all nodes.
   const COPLIB_TARGET all(boardHandle_);
   return Check(COPLIB_StartNode(&all.board, &all.node), accStartNodeFailed);
 }
@@ -101,11 +111,13 @@ bool ACC_DEV_XAT::TryInitBoard(int generation) {
 }
 
 bool ACC_DEV_XAT::LoadLibrary(int generation) {
+  // COPLIB_Init tells the name of the file only when it loads the library, so the name is kept for later
+  // calls.
   static const char* libraryFile = nullptr;
   if (generation == 0) return false;
   generation_ = generation;
-  // The result is not needed. Without a library each later call fails, so the start ends because the board
-  // can't be opened.
+  // The result of COPLIB_Init is not needed. It is also false when the library is loaded already. Without a
+  // library each later call fails, so the start ends because the board can't be opened.
   const CopConfig config{generation, COPLIB_LogCallback};
   COPLIB_Init(&config, &libraryFile);
   if (std::string version; libraryFile != nullptr && SYS_GetFileVersion(libraryFile, version)) {
@@ -115,8 +127,10 @@ bool ACC_DEV_XAT::LoadLibrary(int generation) {
 }
 
 int ACC_DEV_XAT::InitBoard(int attempts, std::uint8_t selection) {
-  // A board that is still open, as after a probe, is used again.
+  // A board that is still open, as after TryInitBoard, is used again.
   if (boardHandle_ != 0) return 0;
+  // The library is told which board to open: generation 4 by a number, the others by the address of `wanted`,
+  // a block in which each byte is `selection`. What the library writes into `found` is not needed.
   using Block = std::array<std::uint8_t, 16>;
   Block wanted{}, found{};
   wanted.fill(selection);
@@ -126,8 +140,8 @@ int ACC_DEV_XAT::InitBoard(int attempts, std::uint8_t selection) {
   to.board.boardOut4 = &foundOfGeneration4;
   to.board.boardOut = found.data();
 
-  // Generation 4 is tried only once. After each failure there is a pause, which ends at once when the program
-  // is about to end.
+  // The board gets one attempt with generation 4, and `attempts` with the others. After each failure there is
+  // a pause, which ends at once when the program is about to end.
   for (int left = generation_ == 4 ? 1 : attempts;;) {
     const int result = COPLIB_InitBoard(&to.board);
     if (result == 0) boardHandle_ = to.handle;
@@ -138,8 +152,9 @@ int ACC_DEV_XAT::InitBoard(int attempts, std::uint8_t selection) {
 bool ACC_DEV_XAT::InitInterface(bool watched) {
   CopInterfaceArgs settings{.baudCode = BaudCode(TheBus.ixxatBitrateCode)};
   if (generation_ != 4) {
-    // Generation 4 gets neither a node's number nor a heartbeat for the master. With the others the master
-    // sends its heartbeat if any device needs it, even a device on another bus.
+    // With generation 4 the master has no number of its own and sends no heartbeat. With the others it has a
+    // number. When the nodes are watched and any device uses heartbeats, even one on another bus, the master
+    // sends its heartbeat too. Nodes that do not wait for it ignore it.
     settings.nodeParam = masterNode;
     const auto usesHeartbeat = [](const ACC_DEVptr& device) { return UsesHeartbeat(*device); };
     if (watched && std::ranges::any_of(TheBus.Devices(), usesHeartbeat)) {
@@ -149,6 +164,7 @@ bool ACC_DEV_XAT::InitInterface(bool watched) {
   const COPLIB_TARGET to(boardHandle_);
   if (!Check(COPLIB_InitInterface(&to.board, &settings), accInterfaceInitFailed)) return false;
   if (!Check(COPLIB_SetSDOTimeOut(&to.board, &sdoTimeoutMs), accSetSdoTimeoutFailed)) return false;
+  // The next two calls may fail. COPLIB_CALL then logs the failure, and the start goes on.
   const CopCallbackArgs callbacks{OnPdo, OnEmergency, OnEvent, OnSync};
   COPLIB_DefineCallbacks(&to.board, &callbacks);
   COPLIB_SetCommTimeOut(&to.board, &commTimeoutMs);
@@ -158,14 +174,16 @@ bool ACC_DEV_XAT::InitInterface(bool watched) {
 bool ACC_DEV_XAT::ConnectNode(bool watched) {
   if (!AddNode(watched) || !CreatePdos()) return false;
   if ((nodeOptions & resetAtConnect) != 0) ResetCommunication();
-  // The driver may change the lengths of the objects while it initialises the node. So the messages to the
-  // node are fitted afterwards.
+  // Initialize has the driver set up the node. Any result but initReady, such as that after a firmware
+  // update, ends the connect here. The driver may have changed the lengths of the process-data objects, so
+  // FitOutputs comes afterwards.
   return Check(Search(), accNodeNotFound, node) && Initialize() == initReady && FitOutputs();
 }
 
 bool ACC_DEV_XAT::AddNode(bool watched) const {
   // The library is also told of a node that it does not watch, because it listens only to nodes that it
-  // knows.
+  // knows. A node that is not watched keeps the `guardTime` 0. `guardKind` is set only for a heartbeat,
+  // because its default stands for guarding.
   COPLIB_TARGET to = Target();
   if (watched && UsesHeartbeat(*this)) {
     to.node.guardKind = byHeartbeat;
@@ -178,6 +196,9 @@ bool ACC_DEV_XAT::AddNode(bool watched) const {
 }
 
 bool ACC_DEV_XAT::CreatePdos() const {
+  // All objects get the greatest length here. For the objects that come from the node this length can stay,
+  // because the library also takes shorter messages. For those that go to the node, FitOutputs corrects the
+  // length once the driver has set up the node.
   for (int i = 0; i < rxCount; ++i) {
     if (!CreatePdo(fromNode, i, rxPdos[i].cobId, pdoLength, accCreateRxPdoFailed)) return false;
   }
@@ -201,13 +222,13 @@ bool ACC_DEV_XAT::CreatePdo(std::uint8_t direction, int index, int cobId, int si
   auto number = static_cast<std::uint8_t>(index + 1);
   const CopPdoArgs pdo{&number, direction, eventDriven, static_cast<std::uint8_t>(size),
                        static_cast<std::uint16_t>(node + cobId)};
-  // The library's status stands in the log. These errors only have a 1 in its place.
+  // Every failure is reported with the same detail, the number 1. The library's status stands in the log.
   return Check(COPLIB_CreatePDO(&to.board, &to.node, &pdo) != 0 ? 1 : 0, error, node);
 }
 
 int ACC_DEV_XAT::Search() const {
   const COPLIB_TARGET to = Target();
-  // A node that is still booting does not answer. Each search takes as long as the library waits for an
+  // A node that is still booting does not answer. The loop needs no pause, because each search waits for an
   // answer.
   while (true) {
     const int result = COPLIB_SearchNode(&to.board, &to.node);
@@ -217,12 +238,14 @@ int ACC_DEV_XAT::Search() const {
 
 void ACC_DEV_XAT::ResetCommunication() {
   const COPLIB_TARGET to = Target();
+  // The library's thread sets `bootupSeen` when the node tells that it has booted.
   bootupSeen = false;
   COPLIB_ResetComm(&to.board, &to.node);
-  // Not every node tells that it has booted. So the wait may end without that, and the search that follows
-  // decides whether the node is there.
+  // The reset may have failed, and not every node tells that it has booted. So the wait may end without that,
+  // and the search that follows decides whether the node is there.
   plat::RealTimer limit(bootUpLimit), step(bootUpStep);
-  // Looks at every `step`. When `limit` is over, wait_any returns its place in the list, which is 0.
+  // The loop looks at `bootupSeen` after each `step`. It ends when `limit` is over: wait_any then returns the
+  // place of `limit` in the list, which is 0.
   while (!bootupSeen && plat::wait_any({&limit, &step}) != 0) {
   }
 }
@@ -237,12 +260,16 @@ bool ACC_DEV_XAT::WriteSupervision(bool watched) const {
   // A value of 0 switches the supervision off, also when the node was watched before.
   const auto ifWatched = [&](int value) { return watched ? value : 0; };
   if (UsesHeartbeat(*this)) {
-    // The object holds the number of the node that is to be heard, and the longest wait for its heartbeat.
+    // The node learns how often it has to send its own heartbeat (producer), and how long it waits for that
+    // of the master (consumer). The second object holds the master's number from bit 16 on, and the longest
+    // wait in ms in the bits below.
     const int consumer = masterNode << 16 | ifWatched(heartbeatLimitMs);
     return write(producerHeartbeatObject, 0, 2, ifWatched(nodeHeartbeatMs), accSetProducerHeartbeatFailed) &&
            write(consumerHeartbeatObject, 1, 4, consumer, accSetConsumerHeartbeatFailed);
   }
   if (!UsesGuarding(*this)) return true;
+  // The master asks a guarded node for its state again and again. The node learns the time between two
+  // questions, and after how many missing questions the master counts as lost.
   return write(guardTimeObject, 0, 2, ifWatched(TheBus.guardTime), accSetGuardTimeFailed) &&
          write(lifeTimeFactorObject, 0, 1, ifWatched(TheBus.lifeTimeFactor), accSetLifeTimeFactorFailed);
 }
@@ -252,7 +279,10 @@ void ACC_DEV_XAT::ShutdownBus() {
   if (all.handle == 0) return;
   // From here on a failed read of events is no error (see OnEvent).
   stopping_ = true;
+  // A legacy machine sets `keepNodes`, because its units are to run on with their outputs.
   if (TheBus.keepNodes) return;
+  // Commands without a node's number go to all nodes. The first one ends the exchange of data, and the second
+  // one starts each node anew.
   COPLIB_StopNode(&all.board, &all.node);
   COPLIB_ResetNode(&all.board, &all.node);
 }

@@ -5,7 +5,8 @@
 #include "platform/threads/shared.h"
 
 /// A byte that any thread reads and writes, and that can be bound to a digital channel of a driver. It can be
-/// used like a plain variable. The functions below do the same for a value that may be wider than a byte.
+/// used like a plain variable, or through the functions below. Of these the program calls only FLAG_Set,
+/// which takes any whole number and stores its low byte.
 using TWFflag = plat::Shared<std::uint8_t>;
 
 /// Stores the low byte of `value` and returns that byte.
@@ -32,7 +33,7 @@ inline void FLAG_InitOne(TWFflag& flag) {
   return flag;
 }
 
-// The same functions under the names for a byte that holds a number.
+// Other names of the functions above, for a byte that holds a number and not a state.
 inline constexpr auto& FLAG_ClearU8 = FLAG_Clear;
 inline constexpr auto& FLAG_GetU8 = FLAG_Get;
 inline constexpr auto& FLAG_PtrU8 = FLAG_Ptr;

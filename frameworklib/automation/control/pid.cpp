@@ -12,8 +12,8 @@ namespace {
 
 using Registry = TWFregistry<TWFpid>;
 
-/// Copies the values of a history point or of a controller into a history point. Either may have shared
-/// words.
+/// Copies the values of a history point or of a controller into a history point. Both sides may hold plain
+/// numbers or words that threads share, so each value is first read as a plain number.
 template <class From, class To>
 void CopyValues(const From& from, To& to) {
   to.input = double{from.input};
@@ -29,7 +29,8 @@ void CopyValues(const From& from, To& to) {
 }  // namespace
 
 void TWFpid::Register(std::string_view name) {
-  // A controller that is shown already keeps its name.
+  // The registry is the list of the controllers that the monitors show. A controller that is already in the
+  // list keeps its name.
   if (Registry::With([&](Registry::List& all) { return std::ranges::count(all, this) != 0; })) return;
   name_ = name;
   logChannel_ = TWFlogger::RegisterChannel("PID: " + name_);
@@ -49,6 +50,7 @@ int TWFpid::Count() {
 std::optional<TWFpidCopy> TWFpid::CopyAt(int index) {
   std::optional<TWFpidCopy> copy;
   Registry::Visit(index, [&](const TWFpid& pid) {
+    // The values stand in the order of TWFpidCopy's members. The empty value is `now`, which is filled below.
     copy = {pid.name_,    pid.kp,       pid.ki,    pid.kd, pid.kff,   pid.setpointRaw,
             pid.setpoint, pid.inputRaw, pid.ffRaw, {},     pid.period};
     CopyValues(pid, copy->now);
@@ -60,7 +62,7 @@ std::vector<TWFpidSample> TWFpid::HistoryAt(int index) {
   std::vector<TWFpidSample> samples;
   samples.reserve(historySize);
   Registry::Visit(index, [&](const TWFpid& pid) {
-    // All points that the ring still holds, from the oldest on.
+    // The loop takes all points that the ring still holds, from the oldest on.
     const std::uint32_t end = pid.historyCount;
     for (std::uint32_t n = end - std::min<std::uint32_t>(end, historySize); n != end; ++n) {
       const Sample& sample = pid.history[n % historySize];
@@ -120,6 +122,8 @@ double TWFpid::Step(double measurement) {
   inputRaw = measurement;
   input = measurement * inGain + inOffset;
 
+  // `period` only tells the monitor how often the controller is computed. The history also goes on while the
+  // controller is off.
   const std::int64_t now = plat::ticks();
   if (enabled) {
     Control();
@@ -135,18 +139,22 @@ void TWFpid::Control() {
   error = setpoint - input;
   if (std::abs(deadBand) > std::abs(error)) error = 0;
   pTerm = error * kp;
-  // The integral term adds up over all computations.
+  // The integral term adds up over all computations. The time between two of them does not count.
   iTerm = std::max<double>(iMin, std::min<double>(iMax, error * ki + iTerm));
+  // With `zeroCrossReset` the integral term is cleared when the error is 0, was 0 the last time, or has
+  // changed its sign. An error within the dead band counts as 0.
   const bool crossesZero = (previousError <= 0 && error >= 0) || (previousError >= 0 && error <= 0);
   if (zeroCrossReset && crossesZero) iTerm = 0;
+  // The derivative term is 0 until the controller's owner sets both `kd` and `dFactor`.
   dTerm = (error - previousError) * dFactor * kd;
+  // `control` is the sum of the terms within its limits, and `output` is the same value after its scale.
   control = std::max<double>(outMin, std::min<double>(outMax, pTerm + ffTerm + iTerm + dTerm));
   previousError = error.load();
   output = control * outGain + outOffset;
 }
 
 void TWFpid::TakeSamples(std::int64_t now) {
-  // Read only once, because the monitor may switch the history off meanwhile.
+  // The interval is read only once, because the monitor may switch the history off meanwhile.
   const int interval = historyInterval;
   if (interval <= 0 || historyFrozen) return;
   if (lastSample_ == 0) {
@@ -158,10 +166,12 @@ void TWFpid::TakeSamples(std::int64_t now) {
   if (elapsed < interval) return;
   lastSample_ = now;
 
-  // When the last call was several intervals ago, each of them gets a point with the present values. After a
-  // long pause only as many points are written as the history holds.
+  // When the last point is several intervals old, each of them gets a point with the present values. `end` is
+  // the number of all points since the last reset, with these new ones. The history is a ring with
+  // `historySize` places, so after a long pause only the newest points are written: `kept` is their number.
   const auto end = static_cast<std::uint32_t>(historyCount + elapsed / interval);
   const auto kept = static_cast<std::uint32_t>(std::min<std::int64_t>(elapsed / interval, historySize));
+  // The monitor marks every full second of the history.
   const std::uint32_t samplesPerSecond = std::max(1, 1000 / interval);
   for (std::uint32_t n = end - kept; n != end; ++n) {
     Sample& sample = history[n % historySize];

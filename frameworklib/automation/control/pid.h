@@ -11,8 +11,8 @@
 
 #include "platform/threads/shared.h"
 
-/// One point of a controller's history. The members are those of TWFpid with the same names. `Word` makes
-/// them plain values or words that threads share.
+/// One point of a controller's history. The members are those of TWFpid with the same names; `ff` is the
+/// feed-forward. `Word` says whether they are plain values or words that threads share.
 template <template <class> class Word>
 struct TWFpidSampleOf {
   Word<double> input{}, ff{}, error{}, control{}, pTerm{}, iTerm{}, dTerm{}, ffTerm{};
@@ -54,11 +54,13 @@ class TWFpid {
   void SetEnabled(bool on) { enabled = on; }
   /// Sets the limits of `control`, which is the output before its scale.
   void SetLimits(double minimum, double maximum);
-  // Each scale is a straight line through two points. A call changes nothing when both points have the same
-  // raw value, or the same control value for the output.
-  /// Sets the scale of the feed-forward.
+  // Each scale is a straight line through two points. A call changes nothing when there is no such line:
+  // when both points have the same raw value, or in SetOutputScale the same control value.
+  /// Sets the scale of the feed-forward, in spite of the name. The scale of `input`, which is the
+  /// measurement, is set by SetMeasurementScale.
   void SetInputScale(double raw1, double value1, double raw2, double value2);
-  /// Sets the scale of the measurement. The next set point uses the scale too, but the present one stays.
+  /// Sets the scale of the measurement. PID_SetSetPoint uses this scale too, but the present set point stays
+  /// as it is.
   void SetMeasurementScale(double raw1, double value1, double raw2, double value2);
   /// Sets the scale of the output. (0, 0, 2000, 100) means that 2000 rpm are 100 % of `control`.
   void SetOutputScale(double value1, double control1, double value2, double control2);
@@ -76,8 +78,11 @@ class TWFpid {
   // These functions are for the monitors. Any thread may call them. `index` is the controller's place in the
   // order of registration. For an index without a controller they return nothing and change nothing.
   [[nodiscard]] static int Count();
+  /// Returns the name, gains and present values of the controller with this index, or nothing when there is
+  /// no such controller.
   [[nodiscard]] static std::optional<TWFpidCopy> CopyAt(int index);
-  /// Returns the controller's history, with the oldest point first.
+  /// Returns the history of the controller with this index, with the oldest point first. Returns an empty
+  /// list when there is no such controller.
   [[nodiscard]] static std::vector<TWFpidSample> HistoryAt(int index);
   /// Sets the time between two points of the history, in ms. 0 switches the history off.
   static void SetHistoryIntervalAt(int index, int ms);
@@ -85,10 +90,11 @@ class TWFpid {
   [[nodiscard]] const std::string& Name() const { return name_; }
 
   plat::Shared<bool> enabled = false;
-  /// While true, the integral term is cleared whenever the error reaches or crosses 0.
+  /// While true, the integral term is cleared when the error is 0, was 0 in the last computation, or has
+  /// changed its sign.
   plat::Shared<bool> zeroCrossReset = false;
   /// The gains: proportional, integral, derivative and feed-forward. The derivative term is also multiplied
-  /// by `dFactor`, so it is 0 until the owner sets both.
+  /// by `dFactor`, so it is 0 until the owner sets `kd` and `dFactor`.
   Word kp = 0, ki = 0, kd = 0, kff = 0, dFactor = 0;
   Word deadBand = 0;                                       ///< an error that is smaller than this counts as 0
   Word outMin = 0, outMax = 100, iMin = -100, iMax = 100;  ///< the limits of `control` and `iTerm`
@@ -101,7 +107,7 @@ class TWFpid {
   Word error = 0, previousError = 0;
   Word pTerm = 0, iTerm = 0, dTerm = 0, ffTerm = 0;  ///< the terms whose sum is the result
   plat::Shared<int> option = 0;           ///< a number for the owner, which the controller does not use
-  plat::Shared<std::int64_t> period = 0;  ///< ticks between the last two computations
+  plat::Shared<std::int64_t> period = 0;  ///< the time between the last two computations, in ticks of 100 ns
 
   static constexpr std::size_t historySize = 350;
   using Sample = TWFpidSampleOf<plat::Shared>;
@@ -114,19 +120,21 @@ class TWFpid {
  private:
   /// Takes the measurement, computes the controller if it is enabled, and returns the output.
   double Step(double measurement);
-  /// Computes `control` and `output` from the present inputs.
+  /// Computes the four terms from the present inputs. Their sum within the limits becomes `control`, from
+  /// which the scale gives `output`.
   void Control();
-  /// Adds the points to the history that are due.
+  /// Adds a point to the history for each interval (`historyInterval`) that has passed since the last point.
   void TakeSamples(std::int64_t now);
 
   std::string name_;
   plat::Shared<int> logChannel_ = 0;
-  /// When the controller was last computed, and when the history last got points, in ticks. Cycle thread.
+  /// When the controller was last computed, and when the history last got points, on plat::ticks(). Cycle
+  /// thread.
   std::int64_t lastTime_ = 0, lastSample_ = 0;
 };
 
 /// Sets the point to which the controller brings the measurement. `value` has the unit of the measurement.
 void PID_SetSetPoint(TWFpid& pid, double value);
-/// Clears the proportional, integral and derivative terms and the history. The last error stays, because the
-/// next derivative term is computed from it.
+/// Clears the proportional, integral and derivative terms and the history. The last error stays, and the next
+/// derivative term is computed from it.
 void PID_ResetState(TWFpid& pid);

@@ -6,10 +6,9 @@
 
 #include "platform/threads/shared.h"
 
-/// The list of all objects of one class that the monitors show, in the order in which they were registered.
-/// Any thread may call these functions. They run the functions that are passed to them under a lock, so no
-/// object can come or go meanwhile. Such a function must only copy or set a few values, and call nothing that
-/// could wait.
+/// The list of all objects of one class that the monitors show. Any thread may call these functions. They run
+/// the functions that are passed to them under a lock, so no object can come or go meanwhile. Such a function
+/// must only copy or set a few values, and call nothing that could wait.
 template <class T>
 class TWFregistry {
  public:
@@ -20,8 +19,8 @@ class TWFregistry {
   static auto With(F&& change) {
     return All().with(std::forward<F>(change));
   }
-  /// Adds an object to the list. Returns false when there is no room. To be called only from a function that
-  /// With runs.
+  /// Adds an object at the end of the list. Returns false when there is no room. To be called only from a
+  /// function that With runs.
   static bool Append(List& all, T* item) {
     if (all.size() >= capacity) return false;
     all.push_back(item);
@@ -45,7 +44,8 @@ class TWFregistry {
  private:
   static constexpr std::size_t capacity = 128;
 
-  /// The list is never destroyed, because static objects still leave it when the program ends.
+  /// The list is never destroyed, because static objects still remove themselves from it when the program
+  /// ends.
   static plat::Guarded<List>& All() {
     static auto& all = *new plat::Guarded<List>;
     return all;

@@ -27,7 +27,7 @@ double Scaler::SetValue(double value) {
 
 double Scaler::Percent() const {
   const double percent = (raw_ - low_) * 100.0 / span_;
-  // With a negative gain the value falls while the raw value rises.
+  // With a negative gain the value falls while the raw value rises. So 0 % is then the highest raw value.
   return gain_ > 0 ? percent : 100 - percent;
 }
 

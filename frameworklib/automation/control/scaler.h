@@ -2,8 +2,8 @@
 
 // Scales between the 16-bit word of an analog channel (the raw value) and what the channel measures or sets.
 // Each scale is a straight line. Any thread may use a scale: the cycle copies the word while pages calibrate.
-// When a number does not fit into the word, its low 16 bits are stored, so a negative number reaches the
-// device as such. NaN and infinity become 0.
+// When a number does not fit into the word, its low 16 bits are stored. So a negative number reaches the
+// device as a signed 16-bit number. NaN and infinity become 0.
 
 #include <cstdint>
 
@@ -14,8 +14,10 @@ class Scaler {
  public:
   /// Lays the scale through two points. Returns false and changes nothing when the two raw values are equal.
   bool Calibrate(int raw1, int value1, int raw2, int value2);
-  /// Set the range for Percent: the raw values that are 0 % and 100 %, or the values that belong to them.
+  /// Sets the range for Percent by the raw values at its two ends.
   void SetRange(int low, int high);
+  /// Sets the range for Percent by what the channel measures at the two ends. `lowValue` is the value at the
+  /// end with the lower raw value. With a negative gain that is the higher one of the two values.
   void SetRangeValues(int lowValue, int highValue) { SetRange(ToRaw(lowValue), ToRaw(highValue)); }
 
   /// Returns the value that the channel measures.
@@ -23,12 +25,13 @@ class Scaler {
   /// Stores the raw value at which the input reads `value`, as if a device had sent it. Returns the raw
   /// value.
   double SetValue(double value);
-  /// Returns where the input stands in its range, in percent. With a negative gain the range counts from its
-  /// upper end, because the value falls while the raw value rises. The result is not finite when the range is
-  /// empty.
+  /// Returns where the input stands in its range, in percent. With a negative gain the value falls while the
+  /// raw value rises, so 0 % is then the highest raw value of the range. The result is not finite when the
+  /// range is empty.
   [[nodiscard]] double Percent() const;
 
   // These return raw counts without a fraction, or 0 when the gain is 0.
+  /// Returns the raw value at which the channel measures `value`.
   [[nodiscard]] int ToRaw(double value) const { return ThresholdCounts(value - offset_); }
   /// Returns how many raw counts make a difference of `delta` between two values.
   [[nodiscard]] int ThresholdCounts(double delta) const;

@@ -12,7 +12,7 @@ namespace {
 
 using Registry = TWFregistry<TWFstateList>;
 
-constexpr std::size_t longestName = 31;  // of a state machine, in bytes
+constexpr std::size_t longestName = 31;  // in bytes; a longer name of a state machine is cut off
 
 }  // namespace
 
@@ -21,16 +21,23 @@ TWFstateList::TWFstateList() {
 }
 
 void TWFstateList::SetTitle(std::string_view title, Names names) {
-  logChannel_ = TWFlogger::RegisterChannel("A.Loop");
+  logChannel_ = TWFlogger::RegisterChannel("A.Loop");  // the channel of the automation
+  // The monitors show the lists that are in the registry. `With` locks the registry, so no monitor reads the
+  // title and the names while they change. `isShown` becomes false when the registry has no room for this
+  // list.
   const bool isShown = Registry::With([&](Registry::List& all) {
     title_ = std::string(plat::cut(title, longestName)) + ":";
     names_ = std::move(names);
     state_ = 0;
     log = false;
-    // Another list with this title gives its place to this list, which leaves its own place.
+    // The monitors show only one list with this title, which is the last one that got it. So when another
+    // list has the title, this list takes that list's place, and leaves its own place if it has one.
+    // Otherwise this list keeps its place, or gets one at the end.
     const auto sameTitle = std::ranges::find_if(
         all, [&](const TWFstateList* list) { return list != this && list->title_ == title_; });
     if (sameTitle == all.end()) return std::ranges::count(all, this) != 0 || Registry::Append(all, this);
+    // Erasing this list's own place may move the other list's place. So that place is marked by null, and
+    // then looked for.
     *sameTitle = nullptr;
     std::erase(all, this);
     *std::ranges::find(all, nullptr) = this;
@@ -51,7 +58,7 @@ void TWFstateList::SetStateText(std::string_view title, std::string_view names) 
 }
 
 void TWFstateList::FreeNames() {
-  // Under the lock no monitor is reading the names.
+  // The registry is locked meanwhile, so no monitor is reading the names.
   Registry::With([&](Registry::List&) { names_.clear(); });
 }
 

@@ -17,6 +17,9 @@ class TWFstateList {
  public:
   using Names = std::vector<std::string>;
 
+  /// Adds the list to those that the monitors show, if there is room. Until the list gets a title, the
+  /// monitors call it "- not used here -", for example when it belongs to a unit that the machine does not
+  /// have.
   TWFstateList();
   TWFstateList(std::string_view title, Names names) { SetTitle(title, std::move(names)); }
   ~TWFstateList() { Unregister(); }
@@ -24,7 +27,8 @@ class TWFstateList {
   TWFstateList& operator=(const TWFstateList&) = delete;
 
   /// Sets the name of the state machine and those of its states. Selects state 0 and switches logging off. If
-  /// another list has the same title, the monitors show this list in its place.
+  /// another list has the same title, the monitors show this list in place of the other list. Two lists can
+  /// have one title after a restart of the machine, while somebody still holds a former driver.
   void SetTitle(std::string_view title, Names names);
   // Init and SetStates are other names for SetTitle.
   void Init(std::string_view title, Names names) { SetTitle(title, std::move(names)); }
@@ -59,13 +63,13 @@ class TWFstateList {
   /// Returns the state machine's name with a colon behind it.
   [[nodiscard]] const std::string& Title() const { return title_; }
   /// Returns the name of the present state, or its number when the state has no name. Returns an empty text
-  /// when no state has one.
+  /// when no state has a name.
   [[nodiscard]] std::string Current() const;
 
   plat::Shared<bool> log = false;  ///< while true, every change of state is logged
 
-  // These functions are for the monitors. Any thread may call them. `index` is the list's place in the order
-  // of registration. For an index without a list they return nothing and change nothing.
+  // These functions are for the monitors. Any thread may call them. `index` is the list's place among those
+  // that the monitors show. For an index without a list they return nothing and change nothing.
   struct Copy {
     std::string title, current;
     bool log = false;
@@ -77,7 +81,7 @@ class TWFstateList {
 
  private:
   using NumberText = char[12];
-  /// Returns the text of the present state without taking memory, as a change of state is logged on the
+  /// Returns the text of the present state. Takes no memory, because a change of state is logged on the
   /// cycle. `number` is room for the text of a state that has no name.
   [[nodiscard]] const char* CurrentText(NumberText& number) const;
 

@@ -41,11 +41,16 @@ void DelayTimer::SetOffDelay(int ms) {
 
 void DelayTimer::Write(int value) {
   const auto byte = static_cast<std::uint8_t>(value);
+  // A change between two values other than 0 counts as switching on, too.
   const int delayMs = byte != 0 ? onDelayMs_ : offDelayMs_;
   if (byte != value_ && delayMs != 0) {
     deadline_ = plat::ticks() + delayMs * plat::ticks_per_ms;
-    heldOutput_ = byte == 0;  // the state before this change
+    // Until the delay is over, Read returns 1 if the byte is switched off now, and 0 if it is switched on.
+    heldOutput_ = byte == 0;
   }
+  // Only one direction has a delay. So a byte that is switched back during its delay changes at once.
+  // `deadline_` can stay then: Read goes on returning the state before the delayed change, on or off, which
+  // is the byte's state again.
   value_ = byte;
 }
 

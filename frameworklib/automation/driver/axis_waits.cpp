@@ -25,9 +25,12 @@ std::uint32_t MaskOf(std::initializer_list<Item> items, F&& isReady) {
 
 }  // namespace
 
-/// One thread's wait for some axes. Each axis is added before a request is made to it, so the wait misses no
-/// end. The wait fails when the mandate ends that the thread had at its beginning. But a wait for the end of
-/// a motion goes on after a stop, and fails only when that mandate is withdrawn.
+/// One thread's wait for one or more axes. `For` adds the axis before it makes the request. So the wait
+/// cannot miss the end of a request that is very short.
+///
+/// The wait fails when an axis has an error, or when the thread's mandate to move ends. A wait for the end of
+/// a motion, such as a released jog, goes on after a stop. But it fails, too, when the mandate is withdrawn
+/// because the work was called off.
 class TWFaxisWait {
  public:
   explicit TWFaxisWait(TWFtimeout timeout) : timeout_(timeout.ms) {
@@ -38,12 +41,12 @@ class TWFaxisWait {
     if (count_ < maxItems) waiters_[count_++].emplace(driver.RequestsOf(axis), wake_ ? &*wake_ : nullptr);
   }
 
-  /// Whether the request that is waited for starts a motion or ends one.
+  /// Says whether the request that is waited for starts a motion or ends one.
   enum class Effect { starts, ends };
   /// Waits until one of the axes is done, or all are.
   TWFaxisResult Wait(TWFwaitFor which, Effect effect = Effect::starts) {
     if (count_ == 0) return axisNoDriver;
-    const std::int64_t end = plat::ticks_ms() + timeout_;
+    const std::int64_t end = plat::ticks_ms() + timeout_;  // has no meaning for a wait without a time limit
     // When the time is over, the axes are looked at once more.
     bool isLastLook = timeout_ == noWait;
     while (true) {
@@ -54,8 +57,11 @@ class TWFaxisWait {
         over += state.isOver;
         hasFailed = hasFailed || state.hasFailed;
       }
+      // Also an axis that shows an error is waited for until it is done.
       if (which == TWFwaitFor::all ? over == count_ : over > 0) return hasFailed ? axisFailed : axisDone;
       if (isLastLook) return hasFailed ? axisFailed : axisTimeout;
+      // A stop ends the wait for a motion that was started. The wait for the end of a motion goes on after a
+      // stop, unless the work was called off.
       const TWFmandate mandate = TWFmandate::Current();
       if (effect == Effect::starts ? mandate.HasEnded() : mandate.IsWithdrawn()) return axisFailed;
       const auto left = static_cast<int>(std::max<std::int64_t>(end - plat::ticks_ms(), 0));
@@ -63,21 +69,25 @@ class TWFaxisWait {
     }
   }
 
-  /// Makes a request by calling `ask`, which returns false when the driver refuses it, and waits for the end.
+  /// Makes a request by calling `ask`, and waits for the request's end. `ask` returns false when the driver
+  /// refuses the request.
   template <class F>
   static TWFaxisResult For(TWFtimeout timeout, TWFdrv* driver, int axis, Effect effect, F&& ask) {
     if (driver == nullptr) return axisNoDriver;
+    // Only a request that begins a motion needs the mandate, at which Begin looks.
     const bool begins = effect == Effect::starts;
     const auto request = [&] { return begins ? Begin(*driver, axis, ask) : ask(); };
     if (timeout.ms == noWait) return request() ? axisStarted : axisFailed;
-    // Before the cycle begins the wait would fail at once. But the request would stay, and move the axis
-    // later.
+    // Before the cycle begins, a request that is to be waited for is not made. The wait would fail at once,
+    // but the request would stay, and move the axis later.
     if (begins && !driver->IsInCycle()) return axisFailed;
+    // The wait is prepared before the request is made. So it cannot miss the end of a very short request.
     TWFaxisWait wait(timeout);
     wait.Add(*driver, axis);
     if (!request()) return axisFailed;
     const TWFaxisResult result = wait.Wait(TWFwaitFor::all, effect);
-    // After a stop, or when the operator has let go of his arrow, a motion that is not done is not to go on.
+    // After a stop, or when the operator has let go of the arrow that he held, a motion that is not done must
+    // not go on.
     if (begins && result != axisDone && !TWFmandate::Current().Holds()) TakeBack(*driver, axis);
     return result;
   }
@@ -90,6 +100,7 @@ class TWFaxisWait {
   static bool Begin(TWFdrv& driver, int axis, F&& ask) {
     const TWFmandate mandate = TWFmandate::Current();
     if (!mandate.Holds()) {
+      // If this thread has no mandate at all, the log names the thread.
       mandate.TellIfMissing(driver.Name());
       return false;
     }
@@ -106,8 +117,9 @@ class TWFaxisWait {
     driver.Abandon(axis);
   }
 
-  /// Waits until an axis wakes this thread, and returns false when `ms` pass first. But a longer wait returns
-  /// true after 20 ms, so that the caller can look at its mandate.
+  /// Waits until an axis wakes this thread. Returns false when `ms` milliseconds have passed without that.
+  /// Waits for 20 ms at a time, and then returns true if time is left, so that the caller can look at its
+  /// mandate. `ms` is negative for a wait without a time limit.
   bool Sleep(int ms) {
     constexpr int sliceMs = 20;
     const bool isSlice = ms < 0 || ms > sliceMs;
@@ -117,7 +129,10 @@ class TWFaxisWait {
   }
 
   const int timeout_;
-  const TWFmandate::Scope scope_;    ///< keeps the mandate that the thread has now, as long as the wait lasts
+  /// Keeps the mandate that the thread has now, as long as the wait lasts. This is for tests, whose thread
+  /// plays the operator and usually gets a new mandate each time that it asks for its mandate. With a new
+  /// mandate at each look the wait would not notice a stop.
+  const TWFmandate::Scope scope_;
   std::optional<plat::Event> wake_;  ///< set when an axis is done; not needed with `noWait`
   std::array<std::optional<TWFaxisRequests::Waiter>, maxItems> waiters_;
   std::size_t count_ = 0;
@@ -155,10 +170,14 @@ TWFaxisResult TWFauto_StartMove(const TWFdrvPtr& driver, int mode, std::int32_t 
 
 TWFaxisResult TWFdrv::RunOwnRequest(int axis, TWFtimeout timeout) {
   Ticket ticket = 0;
+  // The request counts as the start of a motion, so it needs the mandate of the caller. The function that
+  // makes the request always returns true, because the wait finds out by itself when the request fails.
   const TWFaxisResult result = TWFaxisWait::For(timeout, this, axis, starts, [&] {
     ticket = RequestOwn(axis);
     return true;
   });
+  // Withdraw does nothing when the request has ended or was never made. With `noWait` the request was only
+  // started, and goes on.
   if (result != axisStarted) Withdraw(axis, ticket);
   return result;
 }

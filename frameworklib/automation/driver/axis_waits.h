@@ -17,7 +17,8 @@
 class TWFdrv;
 using TWFdrvPtr = std::shared_ptr<TWFdrv>;
 
-/// How long to wait: milliseconds, `noWait` or plat::forever. A bool does not compile.
+/// How long to wait: milliseconds, `noWait` or plat::forever. A bool does not compile, because `true` would
+/// otherwise mean 1 ms.
 struct TWFtimeout {
   constexpr TWFtimeout(int milliseconds) : ms(milliseconds) {}
   TWFtimeout(const plat::Shared<int>& word) : ms(word) {}
@@ -32,10 +33,10 @@ inline constexpr int noWait = 0;
 /// made, but not waited for.
 enum TWFaxisResult { axisNoDriver = -2, axisFailed = -1, axisTimeout = 0, axisDone = 1, axisStarted = 2 };
 
-// These make a request. With `noWait` they return at once. Otherwise they wait, and return the result of this
-// very request, whatever others ask of the axis meanwhile. When the driver takes a newer request of the same
-// kind over, both requests have the newer one's result. A jog is done when it has started. The request that
-// ends a jog is done when the axis stands.
+// These make a request with the parameters of TWFdrv::Home, Jog or Move. With `noWait` they return at once.
+// Otherwise they wait, and return the result of this very request, whatever others ask of the axis meanwhile.
+// When the driver takes a newer request of the same kind over, both requests have the newer one's result. A
+// jog is done when it has started. The request that ends a jog is done when the axis stands.
 TWFaxisResult TWFauto_Home(TWFtimeout timeout, const TWFdrvPtr& driver, int axis, std::int32_t value1,
                            std::int32_t value2);
 TWFaxisResult TWFauto_Jog(TWFtimeout timeout, const TWFdrvPtr& driver, int axis, bool on, int direction,
@@ -57,8 +58,8 @@ struct TWFaxisRef {
 };
 
 // These wait for the requests that are under way at the call, until one of the axes is done, or all are. An
-// axis that is done already has failed if its last error is still stored. An error of any axis makes the
-// result `axisFailed`, also when the time is over. Only the first 32 axes of a list count.
+// axis that is already done at the call counts as failed if its last error is still stored. An error of any
+// axis makes the result `axisFailed`, also when the time is over. Only the first 32 axes of a list count.
 enum class TWFwaitFor { any, all };
 TWFaxisResult TWFauto_WaitAxisArray(TWFtimeout timeout, std::span<const TWFaxisRef> axes, TWFwaitFor which);
 inline TWFaxisResult TWFauto_WaitAxis(TWFtimeout timeout, std::initializer_list<TWFaxisRef> axes) {
@@ -68,13 +69,14 @@ inline TWFaxisResult TWFauto_WaitAllAxes(TWFtimeout timeout, std::initializer_li
   return TWFauto_WaitAxisArray(timeout, axes, TWFwaitFor::all);
 }
 /// Waits for the axis without a time limit. Returns false when the axis has failed, has a fault or is
-/// missing.
+/// missing, or when the caller's mandate to move ends during the wait.
 bool TWFauto_WaitAxisDone(const TWFdrvPtr& driver, int axis);
 inline bool TWFauto_WaitDone(const TWFdrvPtr& driver) {
   return TWFauto_WaitAxisDone(driver, 0);
 }
 
-/// Returns false also for a missing driver.
+/// Returns true when the driver shows the axis as ready (TWFaxis::ready). Returns false also for a missing
+/// driver.
 [[nodiscard]] bool TWFauto_AxisReady(const TWFdrvPtr& driver, int axis);
 /// Returns a mask in which bit i tells whether the i-th axis is ready.
 [[nodiscard]] std::uint32_t TWFauto_AxisMask(std::initializer_list<TWFaxisRef> axes);

@@ -46,7 +46,8 @@ constexpr AxisByteName axisInputNames[] = {
 /// How the names of channels begin in a driver's table of process data.
 constexpr std::string_view digitalIn = "D.IN", digitalOut = "D.OUT", analogIn = "A.IN", analogOut = "A.OUT";
 
-/// Returns the name that the channel has in the driver's table: "D.IN:3", or "D.IN:2:3" for that of module 2.
+/// Returns the name that the channel has in the driver's table: "D.IN:3", or "D.IN:2:3" for channel 3 of
+/// module 2.
 [[nodiscard]] std::string ChannelName(std::string_view kind, int module, int channel) {
   return module != 0 ? fmt::format("{}:{}:{}", kind, module, channel) : fmt::format("{}:{}", kind, channel);
 }
@@ -81,8 +82,8 @@ void TWFdrv::BindAxisInput(int axis, std::string_view name, TWFflag& variable) {
   axisInputs_.push_back({&variable, &(axes[axis].*input)});
 }
 
-// Channels. The base has none. A driver that has channels overrides these functions, and calls the base's for
-// a channel that it lacks.
+// Channels. TWFdrv itself has none. A driver that has channels overrides these functions, and calls those of
+// TWFdrv for a channel that it lacks.
 
 void TWFdrv::BindDigitalIn(int module, int channel, TWFflag&) {
   IgnoreBinding(ChannelName(digitalIn, module, channel));
@@ -136,6 +137,7 @@ void TWFdrv::AddOutputWord(ACC_IMAGE& image, ACC_FIELD field, TWFanalog variable
 // What is bound
 
 std::string TWFdrv::OutputName(const ACC_IMAGE& image, int bit) const {
+  // Without a device the list has no rows. Its rows count the process-data objects from 1, `txPdos` from 0.
   for (const TWFioList::Row& row : GetIoList().rows) {
     if (row.kind == TWFioList::Row::field && row.transmitted && row.bits.offset == bit &&
         device->txPdos[row.number - 1].data == &image) {
@@ -149,6 +151,7 @@ std::vector<TWFdrv::BoundOutput> TWFdrv::GetBoundOutputs() const {
   std::vector<BoundOutput> outputs;
   for (int axis = 0; axis < maxAxes; ++axis) {
     for (const auto& [name, command] : axisOutputNames) {
+      // A binding holds no name. But it holds the address of the axis's word, which tells the command.
       for (const auto& copy : axisOutputs_) {
         if (copy.to != &(axes[axis].*command)) continue;
         outputs.push_back({AxisWordName(axis, name), [copy] { return copy.from->load(); }});
@@ -176,8 +179,8 @@ void TWFdrv::CopyInputs() {
 
 void TWFdrv::CopyAxisOutputs() {
   for (const auto& copy : axisOutputs_) {
-    // Several variables can be bound to one command, as two reasons to halt. Each of them alone gives the
-    // command.
+    // Several variables can be bound to the same command, for example two reasons to halt the axis. The
+    // command is given when at least one of them is set.
     std::uint8_t command = 0;
     for (const auto& other : axisOutputs_) {
       if (other.to == copy.to) command |= other.from->load();

@@ -9,17 +9,19 @@
 
 namespace {
 
-/// Returns the driver's answer to infoErrorMessage or infoWarningMessage. Empty when there is none, or no
-/// driver.
+/// Returns the driver's answer to the question infoErrorMessage or infoWarningMessage. Returns an empty text
+/// when the driver has no answer or is missing (null).
 std::string Message(TWFdrv* driver, std::string_view question, int axis) {
   constexpr std::size_t longestMessage = 127;  // in bytes
   TWFanswer answer;
   if (driver == nullptr || !driver->GetInfo(question, {axis}, answer) || answer.empty()) return {};
+  // If the answer is not a text, the log says so. With About the log's line also names the question.
   return std::string(plat::cut(answer.About(question).Text(0).value_or(""), longestMessage));
 }
 
-/// Returns what the device says of its fault, because the text of errorDriverFault alone tells little. Empty
-/// for all other errors.
+/// Returns what the device says of its fault, because the text of errorDriverFault alone tells little. The
+/// result begins with '|', which begins a new line in the error's message. Returns an empty text for all
+/// other errors.
 std::string DetailOf(TWFdrv& driver, int axis, int code) {
   const std::string detail = code == errorDriverFault ? Message(&driver, infoErrorMessage, axis) : "";
   return detail.empty() ? detail : '|' + detail;

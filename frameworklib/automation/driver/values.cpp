@@ -47,7 +47,9 @@ TWFvalues TWFvalues::About(std::string_view key, int logChannel) const {
 void TWFanswer::Add(TWFvalue value) {
   if (auto* const text = std::get_if<std::string_view>(&value.value_)) *text = texts_.emplace_front(*text);
   kept_.push_back(value);
-  values_ = kept_;  // anew, because the vector may have moved its values to get room
+  // The base class reads the values through `values_`. The vector may have moved them to get room, so
+  // `values_` has to be set again.
+  values_ = kept_;
 }
 
 void TWFanswer::Clear() {
@@ -55,7 +57,8 @@ void TWFanswer::Clear() {
 }
 
 bool TWFanswer::Set(std::initializer_list<TWFvalue> values) {
-  // The old texts live until this function ends, because the new values may point to them.
+  // `values` may repeat some of the old values. It holds copies of them, so `kept_` can be cleared at once.
+  // But these copies still point to the old texts, so the texts live until this function ends.
   const auto oldTexts = std::exchange(texts_, {});
   kept_.clear();
   values_ = {};

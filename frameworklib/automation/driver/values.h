@@ -15,8 +15,9 @@
 
 #include "platform/threads/shared.h"
 
-/// One value of a driver's setting, question or answer: a whole number, a real number or a text. The text
-/// itself stays with its owner. Any other pointer does not compile.
+/// One value of a driver's setting, question or answer: a whole number, a real number or a text. The value
+/// only refers to the text, so the text has to exist for as long as the value. A pointer to anything but a
+/// text does not compile.
 class TWFvalue {
  public:
   template <class T>
@@ -34,9 +35,9 @@ class TWFvalue {
   std::variant<std::int64_t, double, std::string_view> value_;
 };
 
-/// A read-only list of values, as in `driver->SetConfig("Key", {1, 2.5, "text"})`, with functions that read
-/// them by type. The list allocates nothing. It is valid for as long as the call lasts, so a driver copies
-/// what it keeps.
+/// A read-only list of values, as in `driver->SetConfig("Setting", {1, 2.5, "text"})`, with functions that
+/// read them by type. The list allocates nothing. It is valid for as long as the call lasts, so a driver
+/// copies what it keeps.
 class TWFvalues {
  public:
   constexpr TWFvalues() = default;
@@ -46,8 +47,9 @@ class TWFvalues {
   [[nodiscard]] std::size_t size() const { return values_.size(); }
   [[nodiscard]] bool empty() const { return values_.empty(); }
 
-  // Each of these returns the value at `index`, from 0. When the value is missing or of another type, the log
-  // gets a line, and the result is empty. A whole number passes for a real one, but not the other way round.
+  // Integer, Real and Text return the value at `index`, which counts from 0. When the value is missing or of
+  // another type, the log gets a line, and the result is empty. A whole number passes for a real one, but not
+  // the other way round.
   [[nodiscard]] std::optional<std::int64_t> Integer(std::size_t index) const;
   [[nodiscard]] std::optional<double> Real(std::size_t index) const;
   [[nodiscard]] std::optional<std::string_view> Text(std::size_t index) const;
@@ -93,6 +95,6 @@ class TWFanswer : public TWFvalues {
   bool Set(std::initializer_list<TWFvalue> values);
 
  private:
-  std::vector<TWFvalue> kept_;
+  std::vector<TWFvalue> kept_;            ///< the values, which the base class reads through `values_`
   std::forward_list<std::string> texts_;  ///< a list, because texts must not move: `kept_` points to them
 };

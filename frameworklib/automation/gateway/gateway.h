@@ -41,8 +41,9 @@ enum class IOB_STEP { read, write };
 /// data both ways.
 ///
 /// The thread that starts and stops the automation brings the gateway up and takes it down. In between the
-/// link has two threads of its own: one receives process data, the other sends heartbeats. Any thread may ask
-/// for objects and mappings. While the automation cycle runs, only the cycle sends process data.
+/// link has two threads of its own: one receives process data, the other sends heartbeats. Any thread may
+/// call the functions for objects and mappings. While the automation cycle runs, only the cycle sends process
+/// data.
 class IOB204_GATEWAY {
  public:
   IOB204_GATEWAY(int number, std::string name);
@@ -50,7 +51,7 @@ class IOB204_GATEWAY {
   IOB204_GATEWAY(const IOB204_GATEWAY&) = delete;
   IOB204_GATEWAY& operator=(const IOB204_GATEWAY&) = delete;
 
-  // These two are called while the machine is built.
+  // UseLine and AddBlock are called while the machine is built.
   /// Notes that CAN line `line` has a device.
   void UseLine(int line) { lineMask_ |= 1u << line; }
   /// Adds a function block, which each Initialize creates on the gateway. Returns the block's number, from 1.
@@ -58,8 +59,8 @@ class IOB204_GATEWAY {
 
   // Start and end.
   /// How an Initialize has ended. `restart`: a node was given new firmware or settings, so the buses have to
-  /// connect again. `unreachable`: the gateway's application could not be reached. `failed`: a later step has
-  /// failed.
+  /// connect again. `ready`: all steps have succeeded. `unreachable`: the gateway's application could not be
+  /// reached. `failed`: a later step has failed. The program uses only the names, not the numbers.
   enum Result { restart = 4, ready = 5, unreachable = 6, failed = 7 };
   /// Connects to the gateway, configures its lines and nodes, initialises their drivers, and creates the
   /// function blocks. Before that, it updates the gateway's firmware when there is a package of another
@@ -71,19 +72,25 @@ class IOB204_GATEWAY {
   /// Has the gateway start the exchange of process data with its nodes.
   void SetOperational();
   /// Ends the heartbeats, and waits for their thread. From now on a broken connection is no error. The bus
-  /// calls this for all gateways before it disconnects the first of them.
+  /// calls this for all gateways before it disconnects the first of them, because a connection may break
+  /// while another gateway is being disconnected.
   void StopHeartbeat();
-  /// How to disconnect: `withStop` tells the gateway before that the program leaves, `withoutStop` does not.
+  /// How to disconnect: `withStop` first tells the gateway that the program is about to disconnect,
+  /// `withoutStop` does not.
   enum class Parting { withStop, withoutStop };
-  /// Ends the threads and closes both connections. Does nothing when there is no connection.
+  /// Calls StopHeartbeat. Then closes both connections, if they are open, and ends the thread that receives
+  /// process data.
   void Disconnect(Parting parting);
-  /// Sets the gateway's mode for powering down, with the parameter "TWF.IOB204.PowerDownTimeout" as its
-  /// time-out. Only the gateway's firmware knows the time-out's unit.
+  /// Sends the gateway its mode for powering down, with the parameter "TWF.IOB204.PowerDownTimeout" as the
+  /// time-out. Only the gateway's firmware knows what this mode does, and the unit of the time-out. Only
+  /// tests call this function.
   bool SetBoardModeTimeout();
 
-  // Objects and mappings. Each of these calls waits for the gateway's reply.
-  /// Reads an object of a node or function block. Returns the number of bytes read, or 0 after a failure. The
-  /// rest of the buffer is filled with 0.
+  // Objects and mappings. An object is a setting or value of a node or function block, with an index and a
+  // sub-index. A mapping tells the gateway which process data to report or to copy. Each of these calls waits
+  // for the gateway's reply.
+  /// Reads an object of a node or function block. Returns the number of bytes read, and fills the rest of the
+  /// buffer with 0. Returns 0 after a failure.
   int ReadSdo(int line, int node, int index, int subIndex, std::span<std::uint8_t> buffer);
   /// Writes an object of a node or function block, of 52 bytes at most.
   bool WriteSdo(int line, int node, int index, int subIndex, std::span<const std::uint8_t> data);
@@ -93,13 +100,14 @@ class IOB204_GATEWAY {
   /// The way in which the gateway reports an input.
   struct Reports {
     bool enabled = true;
-    int interval = 0;  ///< ms between two reports at least
+    int interval = 0;  ///< the shortest time between two reports, in ms
   };
   /// Given as `pdo`, this number stands for all process-data objects of a node, or all words of a function
-  /// block. The gateway gets iobAllPdos in its place.
+  /// block. The gateway's own number for them is iobAllPdos, which is sent in its place.
   static constexpr int allPdos = 15;
-  /// Has the gateway report a process-data object of a node, or a word of a function block. Both are counted
-  /// from 1. Returns the index under which the gateway keeps this input, or 0 after a failure.
+  /// Has the gateway report a process-data object of a node, or a word of a function block. `pdo` is the
+  /// number of this object or word, from 1, or `allPdos`. Returns the index under which the gateway keeps
+  /// this input, or 0 after a failure.
   int MapIn(int line, int node, InputKind kind, int pdo, Reports reports);
   /// Changes which object or word an input reports, and how often. `index` is what MapIn has returned.
   bool UpdateMapIn(int index, int pdo, Reports reports);
@@ -121,15 +129,15 @@ class IOB204_GATEWAY {
   void TransmitPdos();
 
   // Firmware.
-  /// The owner of a firmware: the gateway's processor, its CAN controller, or a node. Each number is the code
-  /// that opens such a transfer.
+  /// The part whose firmware is updated: the gateway's processor, its CAN controller, or a node. Each number
+  /// is the code that opens the transfer of such a firmware.
   enum class Target : std::uint32_t { cpu = 14, can = 42, node = 48 };
   /// Restarts the gateway into its bootloader, which then waits for an update. Disconnects, and returns after
   /// 15 s. Returns false when the gateway has refused or the program ends.
   bool PrepareFirmwareUpdate();
   /// Sends firmware to the gateway's bootloader. `label` is the name of the updated part in the progress
-  /// text. `line` and `node` are needed for Target::node only. The result is `refused` when the bootloader
-  /// has refused before any firmware was sent.
+  /// text. `line` and `node` say which node gets the firmware, and are needed for Target::node only. The
+  /// result is `refused` when the bootloader has refused before any firmware was sent.
   ACC_DEV::Update UpdateFirmware(std::string_view label, const IOB204_FIRMWARE& firmware, Target target,
                                  int line = 0, int node = 0);
 
@@ -159,7 +167,8 @@ class IOB204_GATEWAY {
   /// Returns all function blocks of this gateway. Any thread may ask, also while the machine is built.
   [[nodiscard]] std::vector<std::shared_ptr<IOB_FB>> Blocks() const;
 
-  /// Above 2 each command is logged when it is sent, except those whose name in iobCommandNames has a '#'.
+  /// When this level is above 2, each command is logged as it is sent, except those whose name in
+  /// iobCommandNames has a '#'.
   plat::Shared<int> logLevel = 2;
 
  private:
@@ -175,18 +184,23 @@ class IOB204_GATEWAY {
   /// no connection stays open, because UpdateFirmware makes its own.
   [[nodiscard]] Answering Connect();
   /// Sends a command and waits for the reply. Returns true when the gateway has carried the command out. Logs
-  /// a failure, and has CheckError look for the reason when the gateway has refused the command.
+  /// a failure. When the gateway has refused the command, CheckError looks for the reason, unless the command
+  /// was one of CheckError's own questions or has announced the end of the connection. The second form is for
+  /// callers that do not need the reply.
   bool Command(const IOB_BLOCK& block, IOB_REPLY& reply);
   bool Command(const IOB_BLOCK& block);
+  /// Says at which step a command has failed, and how that transfer has ended.
   struct Failure {
     IOB_STEP step = IOB_STEP::write;
     plat::TransferResult result;
   };
-  /// Sends a command and receives the reply. Returns nothing when that has worked.
+  /// Sends a command and receives the reply. Returns nothing when both have worked, also when the reply is a
+  /// refusal.
   [[nodiscard]] std::optional<Failure> Exchange(const IOB_BLOCK& block, IOB_REPLY& reply);
   /// Sends a command without waiting for a reply. To be called under commandMutex_.
   [[nodiscard]] plat::TransferResult SendBlock(const IOB_BLOCK& block);
-  /// Asks the gateway what is wrong on its lines, and reports a failure there as a bus error.
+  /// Called when the gateway has refused a command. Asks the gateway what is wrong on its CAN lines, and
+  /// reports a failure there as a bus error.
   void CheckError();
   /// Returns the name of the device at that line and node, in brackets, as errors add it to their text.
   [[nodiscard]] std::string NodeText(int line, int node) const;
@@ -203,11 +217,11 @@ class IOB204_GATEWAY {
   [[nodiscard]] bool ConfigureInput(int index, const MappedInput& input, Reports reports);
 
   // Start-up.
-  /// Reports that something has failed, unless another error already tells why or the program ends. Returns
-  /// `result`.
+  /// Reports that the gateway's start has failed, unless another error already tells why or the program ends.
+  /// Returns `result`.
   Result Fail(Result result) const;
   /// Connects to the gateway's application. Before that, updates the gateway's firmware until there is
-  /// nothing left to update.
+  /// nothing left to update. Fails when three updates were not enough.
   [[nodiscard]] Result ReachApplication();
   /// A firmware package for a part of the gateway.
   struct Update {
@@ -224,37 +238,40 @@ class IOB204_GATEWAY {
                                                  std::optional<int> version) const;
   /// Tells the gateway which CAN lines are used, and their bit rate.
   [[nodiscard]] bool ConfigureLines();
-  /// Asks each node that the machine's configuration expects, and logs which of them answer. Returns false
-  /// after an attempt to give a silent node new firmware, because the buses then have to connect again.
+  /// Gives the expected nodes time to boot, and then looks for them on one CAN line after the other. Returns
+  /// false as soon as ScanLine has tried to give a silent node new firmware, because the buses then have to
+  /// connect again.
   [[nodiscard]] bool ScanNetwork();
-  /// Does ScanNetwork's work for one line.
+  /// Asks each node that is expected on this line, and logs which of them answer. Returns false after an
+  /// attempt to give a silent node new firmware, because the buses then have to connect again.
   [[nodiscard]] bool ScanLine(int line);
   /// Tries to bring a silent node back by new firmware. Returns false when there is no package for the node,
   /// or when the update could not begin. Otherwise the buses are disconnected now, and have to connect again.
   [[nodiscard]] bool Recover(ACC_DEV& device);
   /// Tells the gateway of all nodes, and waits until it is ready to work with them.
   [[nodiscard]] bool ConfigureNodes();
-  /// Tells the gateway of one node: its board, and how to watch over it.
+  /// Tells the gateway which type of board one node is, and how to watch over this node.
   [[nodiscard]] bool ConfigureNode(const ACC_DEV& device);
   /// Waits until the gateway has initialised the nodes. Returns false when the gateway reports a failure, or
   /// after a minute.
   [[nodiscard]] bool WaitForNodes();
-  /// Initialises a device's driver, has the gateway report the device's inputs, and adds its first outputs.
+  /// Initialises a device's driver, and has the gateway report the device's inputs. Then adds the device's
+  /// first outputs to the values that the next FlushPdos sends.
   [[nodiscard]] Result InitDevice(ACC_DEV& device);
-  /// Fills nodeNames_.
+  /// Notes the names of the devices behind this gateway, which errors show in their texts.
   void NoteNodeNames();
   /// Returns the gateway's devices on CAN lines 0 and 1 that are online and have a driver.
   [[nodiscard]] std::vector<ACC_DEVptr> Devices() const;
 
-  /// How one attempt to send firmware has ended. `refused`: none of it was sent. `failed`: it broke off.
-  /// `again`: another attempt may help.
+  /// How one attempt to send firmware has ended. `refused`: the bootloader has refused before any firmware
+  /// was sent. `failed`: the transfer broke off. `again`: another attempt may help.
   enum class Transfer { done, refused, failed, again };
   /// Makes one attempt to send firmware over a new connection to the bootloader.
   [[nodiscard]] Transfer SendFirmware(plat::TcpSocket& socket, std::string_view label,
                                       const IOB204_FIRMWARE& firmware, Target target, int line, int node);
 
   // Threads.
-  /// Tells the gateway every 250 ms that the program lives, until StopHeartbeat.
+  /// Tells the gateway every 250 ms that the program lives, until StopHeartbeat is called or sending fails.
   void HeartbeatThread();
   /// Receives packets and handles their messages until the connection fails or what arrives makes no sense
   /// any more. Reports this as a bus error, unless the program is disconnecting.
@@ -263,24 +280,36 @@ class IOB204_GATEWAY {
   enum class PacketPart { length, body };
   /// Fills `data` with the given part of a packet. Returns false when the connection fails or stays silent.
   [[nodiscard]] bool ReceiveAll(std::span<std::uint8_t> data, PacketPart part);
-  /// Handles all messages of a packet. Returns false when the packet made no sense: it broke off before any
-  /// message of a known code.
+  /// Handles all messages of a packet. Returns false when the packet made no sense, which means that it had a
+  /// message of an impossible size and no message of a known code before that.
   bool HandlePacket(std::span<const std::uint8_t> packet);
+  /// Logs a message whose code is not in IOB_MESSAGE. The program ignores such a message.
   void LogUnknown(std::span<const std::uint8_t> message) const;
   /// Handles one message of a known code. Returns false when the message is too short for its code. With
-  /// `log` also the frequent messages are logged. Each function `On...` below does this for one code.
+  /// `log` also the frequent messages are logged. For each code there is one of the functions `On...` below,
+  /// whose result is returned.
   [[nodiscard]] bool HandleMessage(std::span<const std::uint8_t> message, bool log);
+  /// Stores the figures of the gateway's heartbeat for the monitors. When the gateway's own program has
+  /// failed, the message tells this instead, and becomes a bus error.
   [[nodiscard]] bool OnHeartbeat(std::span<const std::uint8_t> message, bool log);
+  /// Logs that the state of a CAN line has changed. When a line has failed, asks the gateway what is wrong
+  /// there, and has OnLineFailure report the answer. A missing answer is reported as a bus error too.
   [[nodiscard]] bool OnLineState(std::span<const std::uint8_t> message);
-  /// Logs what has failed on a CAN line, and reports it as a bus error.
+  /// Logs what has failed on a CAN line. Reports a bus error when the whole line has failed or one of its
+  /// nodes.
   void OnLineFailure(int line, const IOB_ERROR_DETAILS& details);
+  /// Logs that the state of the gateway itself has changed, and reports a failure as a bus error.
   [[nodiscard]] bool OnBridgeState(std::span<const std::uint8_t> message);
+  /// Logs a node's emergency message, by which the node reports a fault of its own, and keeps it for the
+  /// node's driver.
   [[nodiscard]] bool OnEmergency(std::span<const std::uint8_t> message, bool log);
+  /// Hands process data to the device that has sent them, or to the function block that they belong to.
   [[nodiscard]] bool OnPdo(std::span<const std::uint8_t> message, bool log);
-  /// Gives the words that a message reports to their function block.
+  /// Hands the input or result words in a message to the function block that they belong to.
   [[nodiscard]] bool OnBlockWords(const IOB_PDO& pdo, std::span<const std::uint8_t> message);
-  /// Compares the gateway's timestamps with the times at which they arrive, and logs a timestamp that is more
-  /// than 10 s ahead.
+  /// Compares the timestamps of process data, which come from the gateway's clock, with this computer's
+  /// clock. Logs when the gateway's clock has gained more than 10 s. `device` and `pdo` tell which process
+  /// data came with this timestamp.
   void CheckJitter(std::uint32_t timestamp, const ACC_DEV& device, int pdo);
 
   /// Reports a bus error whose first sub-code is this gateway's number.
@@ -309,29 +338,32 @@ class IOB204_GATEWAY {
   /// need a name, even while the bus drops its devices.
   plat::Guarded<std::map<std::pair<int, int>, std::string>> nodeNames_;
 
-  int connectError_ = 0;  ///< the error number of the last attempt to connect, or 0
+  int connectError_ = 0;  ///< the error number of the last attempt to connect the process data, or 0
 
   Connection processData_;  ///< The process-data connection, or null. Stays the same while threads run.
   std::vector<IOB_WR_PDO> pdosOut_;  ///< the values that the next FlushPdos sends
 
   plat::Mutex inputsMutex_;  ///< guards inputs_
-  /// The inputs that the gateway reports; the first has index 1. An input keeps its index when the gateway is
-  /// connected again.
+  /// The inputs that the gateway reports; the first has index 1. The list outlives a connection, so MapIn
+  /// finds the inputs of an earlier connection again.
   std::vector<MappedInput> inputs_;
 
-  std::atomic<bool> ending_ = false;  ///< The program is disconnecting, so a broken connection is no error.
+  /// True from StopHeartbeat until the gateway is connected again. A broken connection is no error meanwhile.
+  std::atomic<bool> ending_ = false;
   plat::Event stopHeartbeat_{plat::Event::Reset::manual};
   plat::Thread heartbeatThread_;
   plat::Thread callbackThread_;
 
   // Only the callback thread uses what follows.
-  bool toldResetCounter_ = false;  ///< The log has the gateway's reset counter.
+  /// True once the gateway's reset counter, which comes with each heartbeat, was logged for this connection.
+  bool toldResetCounter_ = false;
   /// What CheckJitter remembers of the gateway's timestamps. All times are in ms.
   struct Jitter {
     std::int64_t firstArrival = 0;  ///< when the first timestamp came, on plat::ticks_ms(); 0: none has come
     std::uint32_t firstTimestamp = 0;  ///< on the gateway's clock
-    std::int64_t average = 0;          ///< by how much the first timestamps were ahead
-    int samples = 0;                   ///< how many timestamps the average includes
+    /// By how much the gateway's clock was ahead of this computer's clock in the first timestamps.
+    std::int64_t average = 0;
+    int samples = 0;  ///< how many timestamps the average includes
   };
   Jitter jitter_;
 };

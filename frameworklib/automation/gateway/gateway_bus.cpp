@@ -8,7 +8,8 @@
 
 std::optional<IOB_ADDRESS> IOB_ADDRESS::Parse(std::string_view address) {
   IOB_ADDRESS place{.gateway = ACC_NumberAfter(address, "tarn_iob:").value_or(0)};
-  // An address without a line and node means line 0 and node 0.
+  // Each address that the program uses here names a line and a node. An address without them would count as
+  // line 0 and node 0. Line 3 is accepted as well, but the program does not configure the nodes there.
   for (const auto& [key, line] : {std::pair("can0:", 0), std::pair("can1:", 1), std::pair("can3:", 3)}) {
     const auto node = ACC_NumberAfter(address, key);
     if (!node) continue;
@@ -45,6 +46,7 @@ ACC_DEVptr IOB204_BUS::CreateDevice(std::string_view address) {
   auto& gateway = gateways_[place->gateway];
   if (gateway == nullptr) {
     gateway = std::make_shared<IOB204_GATEWAY>(place->gateway, TheBus.GatewayName(place->gateway));
+    // Threads other than those of the buses look for the gateway in this copy.
     shownGateways_.set(gateways_);
   }
   return std::make_shared<ACC_DEV_IOB>(gateway, place->line, place->node);
@@ -77,8 +79,8 @@ void IOB204_BUS::TransmitGatewayPdos() {
 }
 
 void IOB204_BUS::DisconnectGateways() {
-  // This comes first for all gateways. So a connection that breaks while another gateway is being
-  // disconnected is no error.
+  // After StopHeartbeat the broken connection of a gateway is no error any more. StopHeartbeat is called for
+  // all gateways first, because a connection may break while another gateway is being disconnected.
   for (const auto& gateway : gateways_) {
     if (gateway != nullptr) gateway->StopHeartbeat();
   }

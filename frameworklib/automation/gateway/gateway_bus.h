@@ -34,15 +34,17 @@ class IOB204_BUS : public ACC_FIELDBUS {
   [[nodiscard]] std::shared_ptr<IOB204_GATEWAY> Gateway(int number) const;
 
  private:
-  /// Brings up all gateways one after the other, and then starts them. Returns false at the first one that
-  /// fails.
+  /// Brings up all gateways one after the other, and then has all of them exchange process data with their
+  /// nodes. Returns false as soon as a gateway has failed, or needs the buses to connect again.
   [[nodiscard]] bool ConnectGateways();
   /// Sends each gateway the process data of this cycle.
   void TransmitGatewayPdos();
+  /// Ends the heartbeats and the connections of all gateways.
   void DisconnectGateways();
 
   /// The links by the gateways' numbers. Place 0 stays empty.
   using Gateways = std::array<std::shared_ptr<IOB204_GATEWAY>, ACC_BUS::maxGateways + 1>;
-  Gateways gateways_;                      ///< for the threads that build the machine, connect and cycle
+  /// Only for the threads that build the machine, connect the buses and run the automation cycle.
+  Gateways gateways_;
   plat::Guarded<Gateways> shownGateways_;  ///< a copy of gateways_ for all other threads
 };

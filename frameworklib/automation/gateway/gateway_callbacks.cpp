@@ -38,10 +38,11 @@ void IOB204_GATEWAY::CallbackThread() {
     if (length > usualPacket) {
       TWFlogger::Printf(logChannel_, "Callback: packet size larger than 1500 bytes! (rx_len=%d)", length);
     }
-    if (length > buffer.size()) break;
+    if (length > buffer.size()) break;  // there is no room for the packet
     const std::span packet = std::span(buffer).first(length);
     const std::int64_t begin = plat::ticks();
     if (!ReceiveAll(packet, PacketPart::body)) break;
+    // `garbled` counts the packets in a row that made no sense. An empty packet counts as one of them.
     garbled = length > 0 && HandlePacket(packet) ? 0 : garbled + 1;
     TheBus.counters.packetTime = plat::ticks() - begin;
   }
@@ -51,8 +52,8 @@ void IOB204_GATEWAY::CallbackThread() {
 }
 
 bool IOB204_GATEWAY::ReceiveAll(std::span<std::uint8_t> data, PacketPart part) {
-  // A packet that has begun to arrive gets a second time-out. Before a packet begins, one time-out means that
-  // the gateway has fallen silent.
+  // Once a packet has begun to arrive, the first time-out is forgiven, and the wait begins anew. Before a
+  // packet begins, a time-out means that the gateway has fallen silent.
   bool hasBegun = part == PacketPart::body;
   bool mayWaitAgain = true;
   while (!data.empty()) {
@@ -68,14 +69,17 @@ bool IOB204_GATEWAY::ReceiveAll(std::span<std::uint8_t> data, PacketPart part) {
 }
 
 bool IOB204_GATEWAY::HandlePacket(std::span<const std::uint8_t> packet) {
+  // The messages of an unusually large packet are logged.
   const bool log = packet.size() > usualPacket;
   bool understood = false;
   int pdos = 0;
   while (!packet.empty()) {
+    // A message begins with its code and its size, one byte each.
     const std::size_t size = packet.size() >= sizeof(IOB_HEADER) ? packet[1] : 0;
     const bool fits = size >= sizeof(IOB_HEADER) && size <= packet.size();
     const bool known = fits && IsKnown(packet[0]);
-    // When a message has no sound size, the next one can't be found. So the rest of the packet is dropped.
+    // The size of a message is wrong when it is larger than the rest of the packet, or too small for such a
+    // message. The next message can't be found then, so the rest of the packet is dropped.
     if (!fits || (known && !HandleMessage(packet.first(size), log))) {
       TWFlogger::Printf(logChannel_, "Callback: invalid data len (rx_len=%d)!",
                         static_cast<int>(packet.size()));
@@ -108,15 +112,17 @@ bool IOB204_GATEWAY::HandleMessage(std::span<const std::uint8_t> message, bool l
       return OnBridgeState(message);
     case EMCY_OBJECT:
       return OnEmergency(message, log);
-    default:
+    default:  // RD_PDO_OBJECT, the only other known code
       return OnPdo(message, log);
   }
 }
 
 bool IOB204_GATEWAY::OnHeartbeat(std::span<const std::uint8_t> message, bool log) {
-  constexpr std::uint32_t rateUnit = 500;  // The gateway counts its rates in 500ths.
+  // The gateway sends the rates of its CAN lines 500 times as large as the monitors show them.
+  constexpr std::uint32_t rateUnit = 500;
   if (log) TWFlogger::Printf(logChannel_, "Callback 91 - HEARTBEAT");
-  // A message about a failure is shorter than a heartbeat, so only this much is read first.
+  // A message about a failure is shorter than a heartbeat. So the message is first read as if it told of a
+  // failure.
   const auto failure = IOB_Read<IOB_FAILURE>(message);
   if (!failure) return false;
   const bool hasFailed = (failure->words[0] & 0xFF) != 0;  // This byte is IOB_HEARTBEAT::failed.
@@ -154,7 +160,8 @@ bool IOB204_GATEWAY::OnHeartbeat(std::span<const std::uint8_t> message, bool log
 }
 
 bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
-  // The general statuses that mean a failure. The status 10 has no name.
+  // The general status is that of all CAN lines together. With one of these values it tells of a failure. The
+  // value 10 has no name.
   constexpr std::uint8_t failures[] = {IOB_STATUS::error, IOB_STATUS::criticalError, 10};
   const auto state = IOB_Read<IOB_LINE_STATE>(message);
   if (!state) return false;
@@ -169,12 +176,14 @@ bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
                     lines[0].status, lines[0].error, lines[1].status, lines[1].error);
   TWFlogger::Printf(logChannel_, "GeneralInfo1: 0x%08X, GeneralInfo2: 0x%08X, GeneralInfo3: 0x%08X",
                     state->info[0], state->info[1], state->info[2]);
+  // Only a failed CAN line can become a bus error. A general status that tells of a failure is just logged.
   for (int line = 0; line < 2; ++line) {
     if (!isFailed(lines[line])) continue;
     IOB_REPLY reply;
     if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) {
       // The gateway does not tell what has failed. This is an error too, because the inputs of some node may
-      // no longer arrive.
+      // no longer arrive. The error counts the lines from 1. After a missing answer the program asks about no
+      // further line.
       if (!ending_) SetError(accGatewayCommandFailed, line + 1);
       break;
     }
@@ -184,6 +193,8 @@ bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
 }
 
 void IOB204_GATEWAY::OnLineFailure(int line, const IOB_ERROR_DETAILS& details) {
+  // The gateway describes a failure in three levels. The first tells whether the whole line or a node has
+  // failed, and the third what is wrong with the node. The second is only logged here.
   constexpr std::uint32_t lineLost = 1001, nodeFailure = 1002;          // values of the first level
   constexpr std::uint32_t guardingLost = 0x40, preoperational = 0x200;  // bits of the third level
   const auto& [level1, level2, level3] = details.level;
@@ -194,6 +205,8 @@ void IOB204_GATEWAY::OnLineFailure(int line, const IOB_ERROR_DETAILS& details) {
   TWFlogger::Printf(logChannel_, "    Err/Warns: %d,%d,%d,%d,%d", counts[0], counts[1], counts[2], counts[3],
                     counts[4]);
 
+  // The error of a whole line counts the lines from 1. The errors of a node count them from 0, because their
+  // texts show this number.
   if (level1 == lineLost) return SetError(accGatewayLost, iobLostLine, line + 1);
   if (level1 != nodeFailure) return;
   const std::string text = NodeText(line, details.node);
@@ -214,6 +227,7 @@ bool IOB204_GATEWAY::OnBridgeState(std::span<const std::uint8_t> message) {
   if (missesHeartbeat) {
     SetError(accGatewayLost, iobLostOurHeartbeat);
   } else if (state->status >> 16 == networkFailure) {
+    // With this status the Ethernet or the power has failed. The power error tells which of the two.
     SetError((state->powerError & noPower) != 0 ? accGatewayPowerFailure : accGatewayEthernetFailure);
   }
   return true;
@@ -242,6 +256,7 @@ bool IOB204_GATEWAY::OnPdo(std::span<const std::uint8_t> message, bool log) {
 
   ACC_DEV* const device = TheBus.GatewayNode(number_, pdo->line, pdo->node);
   if (device == nullptr || pdo->number < 1 || pdo->number > device->rxCount) return true;
+  // Only a message of this size has a timestamp.
   if (message.size() == IOB_TIMED_PDO::size) {
     CheckJitter(IOB_Read<IOB_TIMED_PDO>(message)->timestamp, *device, pdo->number);
   }
@@ -253,6 +268,7 @@ bool IOB204_GATEWAY::OnBlockWords(const IOB_PDO& pdo, std::span<const std::uint8
   // With a function block, the message's node id is the block's number.
   const auto block = std::ranges::find(blocks_, pdo.node, &IOB_FB::Number);
   const auto direction = pdo.results != 0 ? IOB_FB_VALUE::result : IOB_FB_VALUE::input;
+  // The message has a single word, or all four when its number is iobAllPdos.
   if (pdo.number != iobAllPdos) {
     if (block != blocks_.end()) (*block)->TakeWord(direction, pdo.number, pdo.value);
     return true;
@@ -267,7 +283,8 @@ bool IOB204_GATEWAY::OnBlockWords(const IOB_PDO& pdo, std::span<const std::uint8
 }
 
 void IOB204_GATEWAY::CheckJitter(std::uint32_t timestamp, const ACC_DEV& device, int pdo) {
-  // The first timestamps only give the average by which timestamps are ahead of their arrival.
+  // The first timestamps only give the average by which the gateway's clock is ahead. Only later timestamps
+  // are compared with this average.
   constexpr int settlingSamples = 50;
   // After half an hour the comparison begins anew, so that a drift between the two clocks can't add up.
   constexpr std::int64_t resyncMs = 1800 * 1000;
@@ -278,14 +295,18 @@ void IOB204_GATEWAY::CheckJitter(std::uint32_t timestamp, const ACC_DEV& device,
     return;
   }
   const std::int64_t elapsed = now - jitter_.firstArrival;
+  // `ahead` is how much more time, in ms, has passed on the gateway's clock than on this computer's since the
+  // first timestamp. The 32-bit difference stays right when the gateway's clock overflows.
   std::int64_t ahead = static_cast<std::int32_t>(timestamp - jitter_.firstTimestamp) - elapsed;
   if (jitter_.samples < settlingSamples) {
+    // In this average the newest timestamp counts as much as all earlier ones together.
     jitter_.average = (jitter_.average + ahead) / 2;
     ++jitter_.samples;
     return;
   }
   ahead -= jitter_.average;
   if (elapsed > resyncMs) {
+    // The next timestamp begins a new comparison. This one is still held against the old average.
     TWFlogger::Printf(logChannel_, "Resyncing Timestamps");
     jitter_ = {};
   }

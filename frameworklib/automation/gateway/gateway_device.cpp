@@ -25,23 +25,26 @@ bool ACC_DEV_IOB::TransmitPDOs() {
 }
 
 bool ACC_DEV_IOB::SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) {
-  // A device that is not online has no bus behind it. Its driver is to run all the same, so each write
-  // succeeds.
+  // `online` is false when the program runs without buses ("-debug_auto"). The driver is to run all the same,
+  // so each write succeeds. With buses, the node has to be connected, which IsReachable finds out.
   if (!online) return true;
   if (!IsReachable()) return false;
   if (link_->WriteSdo(line, node, index, subIndex, data)) return true;
   TWFlogger::Printf(link_->LogChannel(), "SendSDO failed: node=%d id=0x%X subid=%d", node, index, subIndex);
-  TheBus.SetError(ACC_BUS::kindGateway, accSdoWriteFailed, 0, node);
+  TheBus.SetError(ACC_BUS::kindGateway, accSdoWriteFailed, /*sub1=*/0, /*sub2=*/node);
   return false;
 }
 
 int ACC_DEV_IOB::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) {
-  if (!online) return 1;  // Without a bus each read succeeds, too.
+  // When the program runs without buses, each read counts as successful, with 1 byte read. The buffer stays
+  // as it is.
+  if (!online) return 1;
   if (!IsReachable()) return 0;
   if (const int length = link_->ReadSdo(line, node, index, subIndex, buffer); length != 0) return length;
   TWFlogger::Printf(link_->LogChannel(), "ReadSDO failed: node=%d id=0x%X subid=%d len=%d", node, index,
                     subIndex, static_cast<int>(buffer.size()));
-  if (failure == Failure::reported) TheBus.SetError(ACC_BUS::kindGateway, accSdoReadFailed, 0, node);
+  if (failure == Failure::reported)
+    TheBus.SetError(ACC_BUS::kindGateway, accSdoReadFailed, /*sub1=*/0, /*sub2=*/node);
   return 0;
 }
 
@@ -54,7 +57,8 @@ bool ACC_DEV_IOB::PrepareFirmwareUpdate() {
 }
 
 ACC_DEV::Update ACC_DEV_IOB::UpdateFirmware(const std::string& path) {
-  // The bootloader gets this time in addition to the 15 s that PrepareFirmwareUpdate has waited.
+  // The bootloader gets this time before the program connects to it, in addition to the 15 s that
+  // PrepareFirmwareUpdate has waited.
   constexpr int bootloaderMs = 15'000;
   const auto firmware = IOB204_FIRMWARE::Load(path, link_->LogChannel());
   if (!firmware || TheBus.stopRequest.wait(bootloaderMs)) return Update::failed;

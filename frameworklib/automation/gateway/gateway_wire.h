@@ -46,7 +46,8 @@ enum IOB_COMMAND : std::uint32_t {
 };
 
 /// The commands' names in the log, by code. The table also names commands that the program never sends. A
-/// command whose name begins with '#' is not logged when it is sent, but its failure is.
+/// number stands for a code without a name. A command whose name begins with '#' is not logged when it is
+/// sent, but its failure is.
 inline constexpr std::array<const char*, 31> iobCommandNames = {
     "IOB_GET_VERSION",
     "#IOB_LCAN_NODE_CONFIG",
@@ -81,7 +82,8 @@ inline constexpr std::array<const char*, 31> iobCommandNames = {
     "IOB_SET_BOARD_MODE",
 };
 
-/// A command: its code and its payload, the rest of which is 0. The bootloader takes blocks of the same form.
+/// A command: its code and its payload. Bytes of the payload that the command does not need are 0. The
+/// bootloader takes blocks of the same form.
 struct IOB_BLOCK {
   static constexpr std::size_t payloadSize = 60;
 
@@ -110,8 +112,9 @@ static_assert(sizeof(IOB_BLOCK) == 64);
 
 /// The answer to a command. What `value` and `data` hold depends on the command.
 struct IOB_REPLY {
-  std::uint8_t result = 0;  ///< 0: done. The bootloader answers 1 when it agrees.
-  std::uint8_t value = 0;   ///< the number of bytes read, a status, or the number of a new function block
+  /// 0 when the gateway has carried the command out. But when the bootloader accepts firmware, it answers 1.
+  std::uint8_t result = 0;
+  std::uint8_t value = 0;  ///< the number of bytes read, a status, or the number of a new function block
   std::uint8_t spare[2] = {};
   std::array<std::uint8_t, 60> data{};
 
@@ -131,7 +134,7 @@ static_assert(sizeof(IOB_REPLY) == 64);
 /// What the gateway has to know of a node: its board, and how the gateway watches over the node.
 struct IOB_NODE_CONFIG {
   /// How the gateway notices that a node has fallen silent. With `guarding` it asks the node again and again,
-  /// with `heartbeat` the node reports by itself. The values with "Off" tell what the node can do, but switch
+  /// with `heartbeat` the node reports by itself. The values with "Off" name the same two ways, but switch
   /// the supervision off.
   enum Supervision : std::uint8_t {
     guarding = 0x81,
@@ -144,18 +147,19 @@ struct IOB_NODE_CONFIG {
   std::uint8_t always1 = 1;
   std::array<std::uint8_t, 8> board{};  ///< as ACC_DEV::boardCode
   std::uint8_t supervision = 0;
-  std::uint16_t guardTime = 0;  ///< ms between two questions
+  std::uint16_t guardTime = 0;  ///< ms between two questions whether the node lives
   std::uint8_t spare1[2] = {};
   std::uint8_t lifeTimeFactor = 0;  ///< guard times without an answer after which the node counts as lost
   std::uint8_t spare2 = 0;
+  // Settings for the supervision by heartbeat. Only the gateway's firmware knows what each of them means.
   std::array<std::uint16_t, 4> heartbeatTimes{};  ///< ms
   std::uint8_t heartbeatMode = 0;
   std::uint8_t spare3 = 0;
 };
 static_assert(sizeof(IOB_NODE_CONFIG) == 28);
 
-/// An access to one object. When the object is read, `length` is the number of bytes wanted. When it is
-/// written, `length` is the number of bytes that `data` holds.
+/// An access to one object of a node or function block. When the object is read, `length` is the number of
+/// bytes wanted. When it is written, `length` is the number of bytes that `data` holds.
 struct IOB_SDO {
   static constexpr std::size_t longest = 52;  ///< bytes that one command can write
 
@@ -197,7 +201,9 @@ inline constexpr IOB_WORDS<3> iobWatchdogOn = {1000, 33, 250};
 inline constexpr IOB_WORDS<3> iobWatchdogOff = {1000, 0, 0};
 inline constexpr IOB_WORDS<1> iobResetBoard = {-17};
 inline constexpr IOB_WORDS<1> iobStopConnection = {2};
-/// The mode of IOB_SET_BOARD_MODE to which the power-down time-out belongs.
+/// The number of the gateway's mode for powering down. IOB_SET_BOARD_MODE sends this number together with a
+/// time-out, which is a parameter (TWFapp::powerDownTimeoutName). Only the gateway's firmware knows what the
+/// mode does, and what the time-out is for.
 inline constexpr std::int32_t iobPowerDownMode = 3;
 
 // What the gateway puts into `data` of its replies.
@@ -216,8 +222,10 @@ struct IOB_STATUS {
   std::array<std::uint32_t, 2> lines;
 };
 
-/// What is wrong on a CAN line, told on three levels, and the node that it concerns.
+/// What is wrong on a CAN line, and the node that it concerns.
 struct IOB_ERROR_DETAILS {
+  /// The first word tells whether the whole line or a node has failed. The second word tells whether the line
+  /// has no nodes at all, or a node is not ready. The third word tells how a running node has failed.
   std::array<std::uint32_t, 3> level;
   std::uint8_t node, module, spare;
   std::array<std::uint8_t, 5> counts;  ///< numbers of errors and warnings
@@ -242,12 +250,15 @@ struct IOB_HEADER {
 };
 
 // In the structures below, the constant `size` is the least size of such a message in bytes. `sizeof` may
-// give more, because the compiler can add padding at the end of a structure.
+// give more, because the compiler can add padding at the end of a structure. `header` begins with the
+// IOB_HEADER. The program does not use the other bytes of `header`, except in IOB_BLOCK_WORDS, which begins
+// like an IOB_PDO.
 
 /// The gateway's regular sign of life, with figures for the monitors.
 struct IOB_HEARTBEAT {
   static constexpr std::size_t size = 58;
-  /// The load of one CAN line. The rates are 500 times as large as the monitors show them.
+  /// The load of one CAN line. The rates are 500 times as large as the monitors show them. Only the gateway's
+  /// firmware knows their unit, and what `counterHigh` counts.
   struct Line {
     std::uint32_t averageRate, counterHigh, maxAverageRate, maxRate;
   };
@@ -270,7 +281,7 @@ struct IOB_FAILURE {
 };
 static_assert(sizeof(IOB_FAILURE) == IOB_FAILURE::size);
 
-/// Tells that the state of a CAN line has changed.
+/// Tells that the state of a CAN line has changed. The members `error` and `info` are only logged.
 struct IOB_LINE_STATE {
   static constexpr std::size_t size = 40;
   struct Line {
@@ -290,7 +301,7 @@ struct IOB_BRIDGE_STATE {
   std::uint8_t header[8];
   std::uint8_t error;  ///< 1: the gateway misses the program's heartbeat
   std::uint8_t spare[3];
-  std::uint32_t status, powerError;
+  std::uint32_t status, powerError;  ///< tell together whether the power or the Ethernet has failed
 };
 static_assert(sizeof(IOB_BRIDGE_STATE) == IOB_BRIDGE_STATE::size);
 
@@ -317,7 +328,7 @@ struct IOB_PDO {
 };
 static_assert(sizeof(IOB_PDO) == IOB_PDO::size);
 
-/// An IOB_PDO with a timestamp of the gateway.
+/// An IOB_PDO with a timestamp of the gateway. Only the size of the message tells it from a plain IOB_PDO.
 struct IOB_TIMED_PDO {
   static constexpr std::size_t size = 20;
   std::array<std::uint8_t, IOB_PDO::size> pdo;
@@ -340,12 +351,13 @@ template <class T>
   static_assert(std::is_trivially_copyable_v<T>);
   if (message.size() < T::size) return std::nullopt;
   T content;
+  // `T::size` leaves out the padding that the compiler may have added at the end of a `T`.
   std::memcpy(&content, message.data(), T::size);
   return content;
 }
 
-// ---- The process-data connection, from the program to the gateway. The records follow each other without a
-// length or anything else between them. ----
+// ---- The process-data connection, from the program to the gateway. One record follows directly after the
+// other, without the 16-bit length with which each packet from the gateway begins. ----
 
 /// A new value for a node's process-data object, or for an input word of a function block.
 struct IOB_WR_PDO {

@@ -16,14 +16,16 @@ void MODBUS_BUS::Free() {
   devices_.clear();
 }
 
+// Connects one PLC after the other, and then begins to take their answers. When a PLC can't be connected,
+// those before it stay connected until DisconnectModbus is called.
 bool MODBUS_BUS::ConnectModbus() {
-  DisconnectModbus();
+  DisconnectModbus();  // Each PLC gets a new connection, so any earlier one is closed.
   const std::vector<ACC_DEVptr> active = TheBus.ActiveDevices(busModbus);
   for (const ACC_DEVptr& device : active) {
     if (TheBus.stopRequest.is_set() || !static_cast<ACC_DEV_MODBUS&>(*device).Connect()) return false;
   }
-  // The answers are taken only when all PLCs are connected. Until then nobody polls the first PLCs, so they
-  // are silent, and their silence would be taken for a loss.
+  // The program listens to the PLCs only when all of them are connected. Until then nobody polls those that
+  // were connected first, so they are silent, and their silence would be taken for a loss.
   for (const ACC_DEVptr& device : active) static_cast<ACC_DEV_MODBUS&>(*device).Listen();
   return true;
 }

@@ -8,8 +8,8 @@
 
 class ACC_DEV_MODBUS;
 
-/// The bus of all PLCs that are reached over Modbus/TCP. An address consists of "modbus:" and the last number
-/// of the PLC's network address.
+/// The bus of all PLCs that are reached over Modbus/TCP. An address such as "modbus:52" holds the last number
+/// of the PLC's IP address.
 class MODBUS_BUS : public ACC_FIELDBUS {
  public:
   ~MODBUS_BUS() override { DisconnectModbus(); }
@@ -21,7 +21,7 @@ class MODBUS_BUS : public ACC_FIELDBUS {
 
  private:
   /// Connects all PLCs one after the other, and then begins to take their answers. Returns false when a PLC
-  /// can't be connected or initialised.
+  /// can't be connected or initialised, or when the program is about to end.
   [[nodiscard]] bool ConnectModbus();
   void DisconnectModbus();
 

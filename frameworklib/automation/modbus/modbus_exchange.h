@@ -13,9 +13,9 @@ class MODBUS_EXCHANGE {
  public:
   using Number = std::uint16_t;
 
-  // For the cycle, and for the thread that connects the PLC while no cycle runs.
-  /// Returns true for a short time after the PLC has refused a request. The object then gets no request, so
-  /// that a PLC that refuses everything is not asked all the time.
+  // These functions are for the cycle, and for the thread that connects the PLC while no cycle runs.
+  /// Returns true for a short time after a request was refused or got lost. The cycle then sends no request
+  /// for the object, so that a PLC that refuses everything is not asked all the time.
   [[nodiscard]] bool IsResting() const {
     constexpr int restMs = 250;
     return WasRefused() && AgeMs() < restMs;
@@ -28,6 +28,7 @@ class MODBUS_EXCHANGE {
   /// still unanswered, the time of the wait goes on from that request.
   void NoteRequest(Number number) {
     Change([number](State state) {
+      // A new State lets the wait begin now. The old one keeps the time of the earlier request.
       if (state.unanswered == 0) return State(false, 1, number);
       // The count must fit its field in State.
       if (state.unanswered < mostCounted) ++state.unanswered;
@@ -36,20 +37,25 @@ class MODBUS_EXCHANGE {
       return state;
     });
   }
-  /// Takes the last NoteRequest back, because the request could not be sent.
+  /// Takes the last NoteRequest back. To be called when that request could not be sent.
   void TakeRequestBack() { (void)NoteAnswer(false); }
-  /// Forgets all requests. For a new connection, and for a lost PLC, whose answers nobody takes any more.
+  /// Forgets all requests. To be called for a new connection, and for a lost PLC, because nobody takes its
+  /// answers any more.
   void Reset() { state_ = State(); }
-  /// Lets the wait for the answer begin anew. For requests that were sent before the receive thread ran.
+  /// Lets the wait for the answer begin anew. To be called when the receive thread starts, because nobody has
+  /// taken answers before.
   void RestartWait() {
     Change([](State state) { return State(state.isRefused, state.unanswered, state.last); });
   }
 
-  // Receive thread.
+  // These functions are for the receive thread.
   /// To be called when an answer has arrived. Returns the number of the answered request. Returns nothing
-  /// when several requests were unanswered, because the answer may be a late one to any of them.
+  /// when no request was unanswered. Also returns nothing when several were, because the answer may be a late
+  /// one to any of them.
   std::optional<Number> NoteAnswer(bool isRefusal) {
     const State before = Change([isRefusal](State state) {
+      // Without an unanswered request the answer changes nothing. The answer to the only unanswered request
+      // begins a new State, so that the rest after a refusal (see IsResting) is counted from now.
       if (state.unanswered <= 1) return state.unanswered == 0 ? state : State(isRefusal, 0, state.last);
       --state.unanswered;
       state.isRefused = isRefusal;
@@ -67,6 +73,7 @@ class MODBUS_EXCHANGE {
     const auto isLost = [answered](State state) {
       return state.unanswered != 0 && static_cast<std::int16_t>(answered - state.last) > 0;
     };
+    // Change returns the state from before the change, which tells whether there were such requests.
     return isLost(Change([&](State state) {
       if (isLost(state)) {
         state.isRefused = 1;
@@ -84,6 +91,7 @@ class MODBUS_EXCHANGE {
   /// All that is kept of the requests. It fits into one word, so that a thread never sees one part changed
   /// and another part not yet.
   struct State {
+    // Each new State begins with the present time in `sinceMs`.
     State() = default;
     State(bool refused, std::uint64_t count, Number number)
         : last(number), isRefused(refused), unanswered(count) {}

@@ -7,7 +7,7 @@
 class TWFsocket;
 
 /// The connection to a PLC, as the PLC's Modbus device needs it. The driver of a "modbus:" address derives
-/// from this class and from TWFdrv. Called by the thread that connects and disconnects the buses.
+/// from this class and from TWFdrv. The thread that connects and disconnects the buses calls the functions.
 class MODBUS_LINK {
  public:
   virtual ~MODBUS_LINK() = default;

@@ -29,7 +29,7 @@ MODBUS_READER::MODBUS_READER(TWFsocket& socket, int logChannel) : socket_(socket
 }
 
 int MODBUS_READER::Receive(std::span<std::uint8_t> bytes) {
-  return socket_.Read(std::as_writable_bytes(bytes), true);
+  return socket_.Read(std::as_writable_bytes(bytes), /*exact=*/true);
 }
 
 MODBUS_READER::Result MODBUS_READER::Read(int retries) {
@@ -51,7 +51,7 @@ MODBUS_READER::Result MODBUS_READER::Read(int retries) {
     if (++skipped_ > longestFrame) return Result::ended;
   }
   answer_.arrival = plat::ticks();
-  answer_.pdo = head[0] & 0x0F;
+  answer_.pdo = head[0] & 0x0F;  // the second digit of the byte (see BeginsAnswer)
 
   const int received = Receive(std::span(head).subspan(1));
   if (received < 0) return Result::ended;
@@ -60,8 +60,8 @@ MODBUS_READER::Result MODBUS_READER::Read(int retries) {
         logChannel_, "4- Callback: error during the read of the next 3 bytes of the header. st=%d", received);
     return Result::torn;
   }
-  // The protocol of Modbus has the number 0. With any other number the header was only taken for one, so the
-  // next call looks for an answer in the bytes that follow.
+  // The protocol of Modbus has the number 0. With any other number these bytes are no header, so the next
+  // call looks for an answer in the bytes that follow.
   if (head[2] != 0 || head[3] != 0) {
     TWFlogger::Printf(logChannel_, "5- Callback: invalid format %d-%d-%d-%d!", head[0], head[1], head[2],
                       head[3]);
@@ -80,6 +80,7 @@ bool MODBUS_READER::ReadBody() {
   }
   const std::size_t length = lengthBytes[0] << 8 | lengthBytes[1];
   if (length < shortestBody || length > longestBody) {
+    // A length above 1500 has a text of its own in the log.
     TWFlogger::Printf(logChannel_, "7- Callback: %s! (rx_len=%zu)",
                       length > longestPacket ? "packet size larger than 1500 bytes" : "invalid packet size",
                       length);
@@ -97,6 +98,7 @@ bool MODBUS_READER::ReadBody() {
     return false;
   }
   if (!IsKnown(function)) {
+    // The text names only function 3, but the three other functions that IsKnown accepts are right as well.
     TWFlogger::Printf(logChannel_, "10- Callback: invalid functionID (%d). Must be 3!", function);
     return false;
   }

@@ -25,15 +25,17 @@ struct MODBUS_ANSWER {
   std::int64_t arrival = 0;            ///< when the answer's first byte came, on plat::ticks()
 };
 
-/// Finds the answers in what a PLC sends, and logs everything that is no answer. For one thread.
+/// Finds the answers in what a PLC sends, and logs everything that is no answer. Only one thread may
+/// use a reader.
 class MODBUS_READER {
  public:
   /// What Read has found.
   enum class Result {
     answer,
-    nothing,  ///< no byte has come within the socket's time-out, or a header was no answer's
+    nothing,  ///< no byte has come within the socket's time-out, or what seemed to be a header was none
     torn,     ///< a header has begun, but its rest did not come within the time-out
-    /// The connection has ended, or can't be used any more, because what has come after a header was wrong.
+    /// The connection has ended or can't be used any more. The latter is so when what follows a header is
+    /// wrong or does not come in time, or when too many bytes come with which no answer can begin.
     ended,
   };
 
@@ -45,7 +47,8 @@ class MODBUS_READER {
   [[nodiscard]] const MODBUS_ANSWER& Answer() const { return answer_; }
 
  private:
-  // The lengths, in bytes, of what follows the length in a frame: the unit, the function and the data.
+  // A frame consists of a header (4 bytes), the length of its body (2 bytes), and the body: the unit, the
+  // function and the data. These are the limits for the length of an answer's body, in bytes.
   static constexpr std::size_t shortestBody = 3, longestBody = 254;
   static constexpr int longestFrame = 6 + longestBody;  ///< with the header and the length
 
@@ -58,7 +61,8 @@ class MODBUS_READER {
 
   TWFsocket& socket_;
   const int logChannel_;
-  int skipped_ = 0;  ///< how many bytes since the last answer could not begin an answer
+  /// How many bytes were skipped since the last answer, because no answer can begin with them.
+  int skipped_ = 0;
   std::array<std::uint8_t, longestBody> body_{};
   MODBUS_ANSWER answer_;
 };

@@ -49,7 +49,7 @@ constexpr ErrorText errorTexts[] = {
   return error == plat::error_area_not_found ? 0 : error;
 }
 
-/// Waits this long. Returns false at once when the program is about to end.
+/// Waits for `ms` milliseconds. Returns false at once when the program is about to end.
 [[nodiscard]] bool Pause(int ms) {
   return !TheBus.stopRequest.wait(ms);
 }
@@ -59,8 +59,10 @@ constexpr ErrorText errorTexts[] = {
 PLC::PLC(int number)
     : number_(number), logChannel_(TWFlogger::RegisterChannel(fmt::format("PLC[{}]", number))) {
   for (const ErrorText& error : errorTexts) ERR_Register1(error.code, number, error.text, error.flags);
-  // This text is registered after the general one. The registry takes the earlier of two texts that fit
-  // equally well, so the general text stays the one for all other connect codes.
+  // A failed connect has a text of its own for the connect code `serviceNotRunning`, and the text in
+  // `errorTexts` for all other connect codes. The registry looks for the text whose sub-codes agree best with
+  // those of the error. With another connect code both texts agree only in the board's number, and the
+  // registry takes the one that was registered first. So the special text is registered last.
   ERR_Register2(accPlcConnectFailed, number, serviceNotRunning,
                 "<PLC connection failed>|PLC service not in run", errorNeedsRestart);
 }
@@ -84,13 +86,17 @@ bool PLC::Start(int position, PLC& first) {
   if (!WaitForStatusAbove(plcNotReady, "stShmInfoVxRead.MachieStatus > 0.  ")) return false;
   WriteInfo();
 
-  // A version of 0 means that no PLC writes its state, so there is nothing to watch.
+  // The watchdog's thread shows the PLC that the program lives, and reports a PLC that no longer lives.
+  // FindPlc has seen a version other than 0. If the version is 0 now, no PLC writes its state any more, so
+  // there is nothing to watch.
   if (ReadState().ShmVers != 0) {
     toggle_.set({});
     disconnected_.reset();
     watchdog_ =
         plat::Thread("plc watchdog", plat::Priority::normal, [this, &first] { WdcThreadMetodo(first); });
   }
+  // A status from before the PLC knew its modules could end the wait for the field bus at once. The PLC has
+  // these 100 ms to replace such a status.
   return Pause(100) && WaitFieldbus();
 }
 
@@ -105,9 +111,8 @@ bool PLC::FindPlc(int position) {
       TWFlogger::Printf(logChannel_, "plc_boards[%d] CreateSM( VxRead ) returns 0x%X (%d), retry=%d",
                         position, areaError, areaError, attempt);
       code = noAnswer;
-      continue;
+      continue;  // The next attempt follows at once. Only the failures below are followed by a pause.
     }
-    // Connect then writes into the same area what the program last knew of the PLC, but without the version.
     area.clear(sizeof(stShmInfoVxRead));
     // `area` gets what an earlier attempt has opened, and closes it at the end of the loop's body.
     state_.with([&](State& state) { std::swap(state.area, area); });
@@ -134,17 +139,19 @@ PLC::ConnectCode PLC::Connect() {
 
   if (!Pause(100) || ReadState().ShmVers == 0) return noAnswer;
   TWFlogger::Printf(logChannel_, "PLC::Connect() ok: PLC detected");
-  nShmConnesso_ = SHMSTATE_RUN;
+  nShmConnesso_ = SHMSTATE_RUN;  // The error of a lost PLC shows this number.
   return connected;
 }
 
 PLC::Sizes PLC::LayOut() {
   stShmInfo record;
+  // The PLC is told of three options of the command line: "-ibrida", "-plc_simulation" and "-VAVE=".
   record.variant = TheApp->commandLine.Contains("-ibrida") ? stShmInfo::hybridVariant : 0;
   record.simulation = TheApp->plcSimulation;
   record.vaveMode = static_cast<std::uint16_t>(TheApp->vaveMode);
 
-  // The data of the devices lie one behind the other, in each of the three areas.
+  // In each of the areas for outputs (command), inputs (status) and configuration, the data of the devices
+  // lie one behind the other.
   Sizes sizes;
   for (const auto& device : devices_) {
     const int index = record.moduleCount++;
@@ -162,6 +169,7 @@ PLC::Sizes PLC::LayOut() {
       Config::Block& block = config.blocks[index];
       return block.room = block.bytes.size();
     });
+    // Tells the driver that the process data of its device have got their place.
     if (TWFdrv* const owner = device->driver) owner->OnShmLayout();
     TWFlogger::Printf(logChannel_, "Shm dev id:%2d POS Tx:%4d,Rx:%4d,Cfg:%4d", index, module.txOffset,
                       module.rxOffset, module.configOffset);
@@ -171,8 +179,8 @@ PLC::Sizes PLC::LayOut() {
 }
 
 bool PLC::OpenAreas(int position, const Sizes& sizes) {
-  // Only the first two entries of the PLC's log lose their text here. Texts in later entries still reach the
-  // program's log, even if the PLC wrote them before this connect.
+  // Only the beginning of the PLC's log is cleared, so only its first two entries count as empty. Texts that
+  // the PLC has left in the other entries before this connect can still get into the program's log.
   constexpr std::size_t clearedOfLog = 384;  // in bytes
   plat::SharedMemory configArea, infoArea;
   const struct {
@@ -181,6 +189,7 @@ bool PLC::OpenAreas(int position, const Sizes& sizes) {
     plat::SharedMemory& area;
     const char* nameInLog;
   } areas[] = {
+      // In the log this area has the same name as the one that FindPlc opens.
       {"_CODESYS_SM_PlcLog", PLC_LOGENTRY::count * sizeof(PLC_LOGENTRY), clearedOfLog, logArea_,
        "CreateSM( VxRead )"},
       {"_CODESYS_SM_Config", sizes.config, sizes.config, configArea, "LocalSysCreateNamedShm()"},
@@ -197,7 +206,7 @@ bool PLC::OpenAreas(int position, const Sizes& sizes) {
     }
     row.area.clear(row.cleared);
   }
-  // Any thread may use these two, so they are put in place under their locks.
+  // Any thread may use the areas for configuration and info, so they are put in place under their locks.
   config_.with([&](Config& config) { std::swap(config.area, configArea); });
   info_.with([&](Info& info) { std::swap(info.area, infoArea); });
   return true;
@@ -221,18 +230,20 @@ bool PLC::WaitFieldbus() {
   if (!WaitForStatusAbove(plcFieldbusWaiting, "Waiting Ethercat fieldbus initilizing. ")) return false;
   // This is the state that the wait has seen last.
   state = state_.with([](const State& known) { return known.copy; });
+  // Whatever the status is, the PLC gets the configuration, and the devices count as connected. When this
+  // connect fails, a disconnect follows and releases them.
   WriteConfig();
-  // The devices count as connected whatever the status is. When this connect fails, a disconnect follows and
-  // releases them.
   for (const auto& device : devices_) device->connected = true;
   TWFlogger::Printf(logChannel_, ">>>stShmInfoVxRead.MachieStatus=%d, stShmInfoVxRead.MachineError=%d",
                     state.MachieStatus, state.MachineError);
 
   if (state.MachieStatus <= plcFieldbusWaiting) {
+    // This error is raised at once, with the PLC's name in its text. The errors below become the pending bus
+    // error, which TWFauto::ConnectBuses reports or answers with a new connect.
     TWFauto_RaiseDriverError(*this, errorNoAxis, accInitFailed, 0, 0, 0, {});
   } else if (state.MachieStatus == plcRestartRequired) {
-    // An error that is still pending would keep the request for a restart out. That error is of no use any
-    // more, because all buses are now connected again.
+    // The PLC asks for a restart of the buses. An error that is still pending would keep this request out. So
+    // that error is dropped. It is of no use any more, because all buses are about to be connected anew.
     TheBus.ClearError();
     TheBus.SetError(ACC_BUS::kindNone, accRestartRequired, 0, number_);
   } else if (state.MachieStatus > plcLastRunning) {
@@ -247,7 +258,7 @@ void PLC::Disconnect() {
   info_.with([](Info& info) { info.record.moduleCount = 0; });
   WriteInfo();
   nShmConnesso_ = 0;
-  TWFlogger::Printf(0, "Disconnect");
+  TWFlogger::Printf(0, "Disconnect");  // on the log channel "TWF", and not on that of the board
   disconnected_.set();
   // The watchdog uses the areas until it has ended.
   if (watchdog_.joinable()) watchdog_.join();
@@ -269,12 +280,14 @@ stShmInfoVxRead PLC::ReadState() {
 
 void PLC::WriteInfo() {
   const bool isWritten = info_.with([](Info& info) {
-    // The number of modules is written last. So the PLC never counts a module whose entry is not there yet.
+    // The number of modules is the record's first member, but is written last. So the PLC never counts a
+    // module whose entry is not there yet.
     constexpr std::size_t afterCount = offsetof(stShmInfo, modules);
     info.area.write(afterCount, std::as_bytes(std::span(&info.record, 1)).subspan(afterCount));
     info.area.store(0, info.record.moduleCount);
     return info.area.is_open();
   });
+  // Channel 0 is the log channel "TWF", and not that of the board.
   if (!isWritten) TWFlogger::Printf(0, "bytebufferInfo==NULL");
 }
 

@@ -20,7 +20,8 @@ class ACC_DEV_PLC;
 /// The link to one board of the soft PLC, which is a PLC program in another process on this computer. Both
 /// programs meet in six named areas of shared memory. No lock guards the areas. Each program has a byte
 /// there, its toggle, which it changes again and again to show that it lives. All boards use the same six
-/// areas.
+/// areas, and each lays out its data from their beginning. So a machine should have only one board, because
+/// two would overwrite each other's data.
 ///
 /// The functions are for the thread that connects the buses, unless a comment names other threads.
 class PLC : public TWFerrorUnit {
@@ -52,8 +53,8 @@ class PLC : public TWFerrorUnit {
   /// Returns false when that failed. An error then tells why, unless the program is about to end.
   ///
   /// `position` is the board's place among the boards that connect, for the log. `first` is the first of
-  /// these boards. There the program keeps the toggles for all boards, so `first` must not be destroyed
-  /// before the others are disconnected.
+  /// these boards. It holds, for all boards, the toggles by which program and PLC show each other that they
+  /// live. So `first` must not be destroyed before the others are disconnected.
   [[nodiscard]] bool Start(int position, PLC& first);
   /// Tells the PLC that there are no modules any more, and closes the areas. May also be called after a Start
   /// that has failed, or without a Start.
@@ -66,10 +67,11 @@ class PLC : public TWFerrorUnit {
     return statusArea_.load<std::uint64_t>(offset);
   }
 
-  // Each device can have a configuration block for the PLC. SetConfig replaces the block of a module, which
-  // is the device's place in `Devices`. WriteConfig copies the blocks of all modules into shared memory. Any
-  // thread.
+  // Each device can have a configuration block, which holds settings for the PLC. Any thread may call these
+  // two functions.
+  /// Replaces the block of one device. `module` is the device's place in `Devices`.
   void SetConfig(std::size_t module, std::vector<std::uint8_t> block);
+  /// Copies the configuration blocks of all devices into shared memory, where the PLC reads them.
   void WriteConfig();
 
   [[nodiscard]] int ErrorUnitId() const override { return errorNoUnit; }
@@ -89,12 +91,14 @@ class PLC : public TWFerrorUnit {
 
   // The steps of Start. Those that return a `bool` return false when Start can't go on.
 
-  /// Tries to reach the PLC, again and again until an attempt succeeds or there were enough of them.
+  /// Tries to reach the PLC until an attempt succeeds. After one attempt more than ACC_BUS::gatewayAttempts
+  /// it gives up, and the failure becomes the pending bus error. Also returns false, but without an error,
+  /// when the program is about to end.
   [[nodiscard]] bool FindPlc(int position);
-  /// Makes one attempt to reach the PLC.
+  /// Makes one attempt to reach the PLC: its service has to run, and the PLC has to write its state.
   [[nodiscard]] ConnectCode Connect();
-  /// Gives each device its place in the areas, and fills the record that tells the PLC about its modules.
-  /// Returns the sizes that the areas need for that.
+  /// Gives each device its place in the areas for outputs, inputs and configuration. Also fills the record
+  /// that tells the PLC about these places. Returns the sizes that the three areas need.
   [[nodiscard]] Sizes LayOut();
   /// Opens the five areas that FindPlc has not opened yet.
   [[nodiscard]] bool OpenAreas(int position, const Sizes& sizes);
@@ -102,19 +106,24 @@ class PLC : public TWFerrorUnit {
   /// cases, and false when the program is about to end. `logText` begins the line that the log gets in each
   /// second of the wait.
   [[nodiscard]] bool WaitForStatusAbove(PLC_STATUS status, const char* logText);
-  /// Waits until the PLC's field bus runs, and connects the devices.
+  /// Waits until the PLC's field bus runs, but not longer than a minute, and marks the devices as connected.
+  /// Returns false when the field bus does not run then, or when the program is about to end.
   [[nodiscard]] bool WaitFieldbus();
 
-  // Any thread.
+  // Any thread may call ReadState and WriteInfo.
   /// Reads the PLC's state from shared memory, keeps a copy in `state_`, and returns it.
   stShmInfoVxRead ReadState();
   /// Writes the record of `info_` into shared memory, where the PLC reads it.
   void WriteInfo();
 
-  // The watchdog's thread.
-  /// The body of the thread. Ends when the board is disconnected.
+  // The watchdog's thread runs the following functions. `first` is the board that holds the toggles for all
+  // boards.
+  /// The body of the watchdog's thread. Program and PLC each change a byte, their toggle, to show that they
+  /// live. Until the board is disconnected, the thread changes the program's toggle, watches the PLC's
+  /// toggle, and copies the PLC's texts into the log.
   void WdcThreadMetodo(PLC& first);
-  /// Reports an error when the PLC's toggle has not changed for three seconds.
+  /// Reports that the PLC is lost when its toggle has not changed for three seconds. The toggle is a byte
+  /// that the PLC changes again and again to show that it lives.
   void WatchToggle(PLC& first);
   /// Writes the new texts of the PLC into the program's log.
   void DrainLog();
@@ -156,11 +165,12 @@ class PLC : public TWFerrorUnit {
   plat::SharedMemory logArea_;                   ///< texts of the PLC for the log. For the watchdog.
   std::size_t logPosition_ = 0;                  ///< the entry of `logArea_` at which DrainLog begins
 
-  /// What the watchdogs of all boards know of the PLC's toggle. All of them use the `toggle_` of the first
-  /// board.
+  /// What the watchdogs of all boards know of the PLC's toggle, the byte by which the PLC shows that it
+  /// lives. All watchdogs use the `toggle_` of the first board.
   struct Toggle {
-    std::uint8_t last = 0;
-    std::optional<std::int64_t> stillSinceMs;  ///< when `last` was first seen again, on plat::ticks_ms()
+    std::uint8_t last = 0;  ///< the toggle's value when a watchdog last looked
+    /// When a watchdog first found the toggle unchanged, on plat::ticks_ms(). Nothing while it changes.
+    std::optional<std::int64_t> stillSinceMs;
     bool isLossReported = false;
   };
   plat::Guarded<Toggle> toggle_;

@@ -29,6 +29,8 @@ bool ACC_DEV_PLC::TransmitPDOs() {
 
 void ACC_DEV_PLC::ReceivePDOs() {
   for (std::size_t i = 0; i < statusPlace.size / PLC::pdoSize; ++i) {
+    // An object without the flag `latestValue` gets no values here, because shared memory holds only the
+    // newest value and not each of them.
     if ((rxPdos[i].flags & ACC_RXPDO::latestValue) == 0) continue;
     const std::uint64_t value = board_->ReadStatus(statusPlace.offset + i * PLC::pdoSize);
     if (rxPdos[i].latest.exchange(value) == value) continue;
@@ -46,6 +48,8 @@ void ACC_DEV_PLC::SetConfig(std::vector<std::uint8_t> block) {
   board_->SetConfig(module_, std::move(block));
 }
 
+/// Copies the configuration blocks of all devices on the board into shared memory. The outputs themselves are
+/// written by TransmitPDOs.
 void ACC_DEV_PLC::CommitOutputs() {
   board_->WriteConfig();
 }

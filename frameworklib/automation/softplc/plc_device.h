@@ -11,8 +11,9 @@
 class PLC;
 
 /// A device on the soft PLC's own field bus. The device's process data lie in shared memory, where each
-/// object takes 8 bytes, and the cycle copies them. Objects that the device sends are only read if they have
-/// the flag `latestValue`. Other objects do not exist, so SendSDO and ReadSDO succeed without doing anything.
+/// object takes 8 bytes, and the cycle copies them. Objects that the device sends are read only if they have
+/// the flag `latestValue`. Apart from its process data the device has no objects. So SendSDO does nothing,
+/// ReadSDO reads zeros, and both succeed.
 class ACC_DEV_PLC : public ACC_DEV {
  public:
   /// Makes a device and adds it to the board as the next module. `entry` becomes the device's node. Returns
@@ -37,7 +38,8 @@ class ACC_DEV_PLC : public ACC_DEV {
   };
   /// Where the outputs (commands) and the inputs (status) of the device lie. Set when the board is connected.
   Place commandPlace, statusPlace;
-  /// Takes the inputs that have changed, and wakes the cycle for them. Cycle thread.
+  /// Takes the inputs that have changed. After a change the next cycle can begin earlier (see
+  /// ACC_BUS::pdoEvent). Cycle thread.
   void ReceivePDOs();
 
  private:

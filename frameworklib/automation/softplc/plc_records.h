@@ -10,10 +10,11 @@
 /// The values of `MachieStatus`: how far the PLC and its field bus have got.
 enum PLC_STATUS : std::uint16_t {
   plcNotReady = 0,
+  // The PLC initialises its field bus while the status is 1 or 2. The program treats both alike.
   plcFieldbusStarting = 1,
   plcFieldbusWaiting = 2,
   plcRestartRequired = 3,  ///< the buses have to be connected again
-  // From the first to the last of these the field bus runs.
+  // The field bus runs while the status is one of the following.
   plcFirstRunning = 4,
   plcLastRunning = 5,
 };
@@ -27,7 +28,7 @@ struct stShmInfoVxRead {
   std::array<std::uint16_t, 3> Version{};  ///< the version of the PLC's own program
   std::uint16_t MachieStatus = plcNotReady;
   std::uint16_t MachineError = 0;          ///< only logged
-  std::array<std::uint8_t, 364> ownUse{};  ///< the PLC's own, such as the state of each module
+  std::array<std::uint8_t, 364> ownUse{};  ///< the PLC's own data, such as the state of each module
   std::uint8_t toggle = 0;                 ///< changes again and again while the PLC lives
   std::array<std::uint8_t, 7> spare{};
 };
@@ -38,10 +39,10 @@ struct stShmInfo {
   static constexpr std::size_t maxModules = 30;
   static constexpr std::uint8_t hybridVariant = 17;  ///< the `variant` of a run with the option "-ibrida"
 
-  /// The entry of one device.
+  /// What the PLC has to know of one device.
   struct Module {
     std::uint8_t isUsed = 0;
-    std::uint8_t node = 0;  ///< the entry's number in the device's address
+    std::uint8_t node = 0;  ///< the last number in the device's address, such as 7 in "shm:1->7"
     /// Where the device's data begin in the areas of commands, status and configuration, in bytes.
     std::uint16_t txOffset = 0, rxOffset = 0, configOffset = 0;
   };

@@ -14,26 +14,32 @@
 void PLC::WdcThreadMetodo(PLC& first) {
   constexpr int passMs = 100, passesPerToggle = 3;  // so the toggle changes every 300 ms
   TWFlogger::Printf(logChannel_, "WdcThreadMetodo started");
-  // From now on the PLC has its full time again to show that it lives.
+  // From now on the PLC has its full three seconds to change its toggle, even if another board's watchdog has
+  // already found the toggle unchanged.
   first.toggle_.with([](Toggle& toggle) { toggle.stillSinceMs.reset(); });
   for (int pass = 1; !disconnected_.wait(passMs); pass = (pass + 1) % passesPerToggle) {
     if (pass == 0) {
-      // All boards share one area, and only the record of the first board has the program's toggle.
+      // All boards share one area, which has one toggle for the program. The record of the first board holds
+      // this toggle, so every watchdog changes it there.
       first.info_.with([](Info& info) { info.record.toggle = info.record.toggle == 0; });
       first.WriteInfo();
       WatchToggle(first);
     }
     DrainLog();
   }
+  // Channel 0 is the log channel "TWF", and not that of the board.
   TWFlogger::Printf(0, "nShmConnesso non più SHMSTATE_RUN.  WdcThreadMetodo exit");
 }
 
 void PLC::WatchToggle(PLC& first) {
   constexpr std::int64_t longestStillMs = 3000;
-  // This read only renews the copy in `first`. The watchdog itself does not need that copy.
+  // This read matters only when `first` is another board. It renews that board's copy of the PLC's state. The
+  // board's next connect writes the copy back into shared memory, where an old copy would bring old values
+  // back.
   first.ReadState();
   const std::uint8_t present = ReadState().toggle;
   const std::int64_t now = plat::ticks_ms();
+  // The PLC has one toggle for all boards. So what the watchdogs know of it is kept in the first board.
   const bool isNewlyLost = first.toggle_.with([&](Toggle& toggle) {
     // A change shows that the PLC lives. After a loss, the next loss is then reported again.
     if (present != toggle.last) {
