@@ -31,7 +31,8 @@ void DrawLayers(Canvas& canvas, std::initializer_list<Layer> layers);
 /// Fills the shape with the colour.
 void DrawShape(Canvas& canvas, const QPainterPath& shape, QRgb colour);
 
-/// Draws a symbol of the icon font in the middle of `place`. Symbols::Shape says how large it becomes.
+/// Draws a symbol of the icon font in the middle of `place`. Most symbols fill `place`, but a symbol that is
+/// small in the font stays smaller.
 void DrawSymbol(Canvas& canvas, std::string_view name, const QRectF& place, QRgb colour);
 
 /// Fills `area` with a colour that changes evenly from `top` at the upper edge to `bottom` at the lower edge.

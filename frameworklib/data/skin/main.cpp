@@ -24,7 +24,7 @@ const fs::path textFont = "/usr/share/fonts/truetype/roboto-fontface/roboto/Robo
 
 // The table "Fonts.txt" of both skins. Each line names a font for controls, its face, and the height of a
 // line of text in pixels. The captions of small lamps are written in TINY. Some of these lamps lie 14 pixels
-// below each other, so TINY is 14 pixels high.
+// below each other, so TINY is 14 pixels high. NONE belongs to controls that show no caption.
 constexpr auto fontTable =
     "DEFAULT,RobotoMedium,19\n"
     "TINY,RobotoMedium,14\n"
@@ -41,8 +41,9 @@ void Save(const QImage& image, const fs::path& file) {
   }
 }
 
-/// Writes all files of a skin: its pictures, its font, and the table of its fonts.
+/// Writes all files of a skin: its pictures, the file of its font, and the table `fontTable`.
 void WriteSkin(const fs::path& folder, const Palette& colours, const Symbols& symbols) {
+  // The names of many pictures begin with "TWF/", so their files lie in this folder.
   fs::create_directories(folder / "TWF");
   fs::create_directories(folder / "Fonts");
   for (const Picture& picture : Pictures()) {
@@ -70,6 +71,7 @@ QImage ContactSheet(const Palette& colours, const Symbols& symbols) {
   int index = 0;
   for (const Picture& picture : Pictures()) {
     const QRect place(QPoint(index % perRow * cell.width(), index / perRow * cell.height()), cell);
+    // The picture's name stands in the lowest 20 pixels of the cell.
     const QRect room = place.adjusted(8, 6, -8, -20);
     QImage image = Draw(picture, colours, symbols);
     if (image.width() > room.width() || image.height() > room.height()) {
@@ -88,7 +90,7 @@ QImage ContactSheet(const Palette& colours, const Symbols& symbols) {
 }  // namespace
 
 int main(int count, char** arguments) try {
-  // A build needs no screen.
+  // The computer that builds the program may have no screen.
   qputenv("QT_QPA_PLATFORM", "offscreen");
   // Without a desktop session Qt would warn in each build that XDG_RUNTIME_DIR is not set.
   QLoggingCategory::setFilterRules("default.warning=false");

@@ -3,13 +3,13 @@
 #include <QColor>
 
 /// The colours of a skin. The program writes in black on all grounds except that of the start-up page, and in
-/// white on the accent, so the colours have to suit that. The ground of the page has a middle tone, so that
-/// all that can be touched stands out from it: it is nearly white, or has the accent while it is on.
+/// white on the accent, so the colours have to suit that. The ground of the page has a middle tone. So
+/// buttons and fields stand out from it, because they are nearly white. A button that is on has the accent.
 struct Palette {
   QRgb groundTop;     ///< the ground of the page at its upper edge
   QRgb groundBottom;  ///< the ground of the page at its lower edge; in between the colour changes evenly
-  QRgb face;          ///< buttons
-  QRgb unitFace;      ///< the second set of buttons: for units of the machine, and small buttons on those
+  QRgb face;          ///< the faces of buttons
+  QRgb unitFace;      ///< the faces of the second set of buttons, such as those for the units of the machine
   QRgb field;         ///< what holds values: input fields, lists, logs
   QRgb panel;         ///< windows over the page
   QRgb line;          ///< outlines
@@ -47,7 +47,7 @@ constexpr Palette modernPalette{
 // Colours of signals. They are the same in every skin.
 constexpr QRgb danger = 0xFFC62828;
 constexpr QRgb caution = 0xFFFFB300;
-constexpr QRgb signalInk = 0xFF1B2732;  ///< symbols on `caution`
+constexpr QRgb signalInk = 0xFF1B2732;  ///< the colour of symbols on `caution`
 constexpr QRgb black = 0xFF000000;
 constexpr QRgb white = 0xFFFFFFFF;
 constexpr QRgb transparent = 0x00000000;
@@ -57,10 +57,11 @@ constexpr QRgb nightTop = 0xFF22303D;
 constexpr QRgb nightBottom = 0xFF121A22;
 constexpr QRgb nightLine = 0xFF6F8496;
 
-/// The colour of lamps and ink drops before the program gives them another one. Their pictures are painted in
-/// this colour and in darker shades of it. When the program wants red, green or any other colour with a hue,
-/// it gets exactly this colour in place of `lamp`. White and grey come out as a somewhat darker grey, and so
-/// do the white parts of the pictures.
+/// The colour in which lamps and ink drops are painted, beside darker shades of it and white. The program
+/// recolours these pictures. If it wants a colour with a hue, such as red or green, then exactly the wanted
+/// colour stands where `lamp` stood. If it wants white or grey, a somewhat darker grey stands there. The
+/// white parts of the pictures, such as a lamp's rim, become grey in both cases, because white has no hue
+/// that could be changed.
 constexpr QRgb lamp = 0xFFFF5900;
 
 // Sizes in pixels.
@@ -69,7 +70,7 @@ constexpr QRgb lamp = 0xFFFF5900;
 /// lie in it.
 constexpr int frameBorder = 10;
 constexpr int gap = 1;         ///< what a button leaves free at its edges, because buttons touch each other
-constexpr int radius = 6;      ///< of a button's corners
+constexpr int radius = 6;      ///< the radius of a button's corners
 constexpr int lip = 2;         ///< how far a button stands out
 constexpr int ring = 4;        ///< the width of the ring in a highlighted button
 constexpr int windowLine = 2;  ///< the width of a window's outline

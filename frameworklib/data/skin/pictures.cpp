@@ -16,7 +16,7 @@ using enum ButtonState;
 /// A text that can be the argument of a template.
 template <std::size_t size>
 struct Text {
-  constexpr Text(const char (&text)[size]) { std::copy_n(text, size, characters); }  // from a literal
+  constexpr Text(const char (&text)[size]) { std::copy_n(text, size, characters); }
   [[nodiscard]] constexpr std::string_view view() const { return {characters, size - 1}; }
   char characters[size];
 };
@@ -80,7 +80,8 @@ void Plain(Canvas& canvas) {
   canvas.painter.fillRect(canvas.area, QColor::fromRgba(canvas.colours.*colour));
 }
 
-/// Returns the colour of the second set of input fields.
+/// Returns the ground of the second kind of input fields, which controls with the style UI_ALTERNATE_SKIN
+/// have.
 QRgb SecondField(const Canvas& canvas) {
   return Mix(canvas.colours.field, canvas.colours.accent, 0.08);
 }
@@ -88,6 +89,7 @@ QRgb SecondField(const Canvas& canvas) {
 void SpeedLimit(Canvas& canvas) {
   // The sign takes the upper 60 pixels, because the program writes the speed limit below it.
   canvas.area.setHeight(60);
+  // Shape returns the symbol with its middle at 0, 0, but DrawWarning wants the upper left corner there.
   DrawWarning(canvas, canvas.symbols.Shape("speedometer", {60, 60}).translated(30, 30));
 }
 
@@ -97,7 +99,7 @@ void Discharge(Canvas& canvas) {
   DrawSymbol(canvas, "flash", {5, 0, 18, 18}, canvas.colours.ink);
 }
 
-/// Marks the frames in the table.
+/// Marks those pictures of the table that the program stretches to any size, which are the frames.
 constexpr bool stretched = true;
 
 constexpr Picture pictures[] = {
@@ -165,14 +167,17 @@ constexpr Picture pictures[] = {
     {"Tree_Closed", 18, 18, Pointer<Direction::right>},
     {"Tab_Close", 44, 28, Symbol<"close">},
 
-    // Pictures that the program recolours
+    // Pictures that the program recolours. The round lamp has two names. The program draws its round lamps
+    // with the first picture. A page could name the second one as the icon of a control, but none
+    // does.
     {"TWF/Led_Round", 68, 68, DrawRoundLamp},
     {"Led_Round", 68, 68, DrawRoundLamp},
     {"TWF/Button_led", 28, 14, DrawBarLamp},
     {"TWF/Button_vled", 13, 26, DrawBarLamp},
     {"Icon_InkDrop", 60, 84, DrawInkDrop},
 
-    // Start-up page
+    // Start-up page: "RaraVodere" is its ground, and the picture of a model lies on it. By these names
+    // model/machine_model.h says which picture belongs to which model.
     {"RaraVodere", 800, 600, DrawNight},
     {"RaraVodere-VX3", 310, 210, Model<"VX3">},
     {"RaraVodere-VX3e", 310, 210, Model<"VX3e">},

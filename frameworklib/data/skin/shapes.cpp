@@ -44,7 +44,7 @@ QPainterPath Disc(QPointF centre, double radius) {
 /// wide.
 QPainterPath Arrow(QPointF tail, QPointF tip, double width) {
   // The arrow is drawn with its tip at 0, 0 and its tail at the right, and then turned and moved into its
-  // place.
+  // place. The angle gets a minus, because QLineF counts angles counterclockwise and QTransform clockwise.
   const QLineF back(tip, tail);
   QPainterPath arrow;
   arrow.addPolygon(QPolygonF({{0, 0},
@@ -82,6 +82,7 @@ QPainterPath Drop(const QRectF& place) {
   const double width = place.width();
   const double height = place.height();
   const double middle = place.center().x();
+  // The lower end is a half circle with its centre at the height `belly`. Two curves join it to the tip.
   const double belly = place.bottom() - width / 2;
   QPainterPath drop({middle, place.top()});
   drop.cubicTo({middle + 0.1 * width, place.top() + 0.2 * height}, {place.right(), belly - 0.25 * height},
@@ -164,6 +165,7 @@ QPainterPath FabricEdges() {
 QPainterPath WidenerOpen() {
   const QPainterPath pull = Arrow({17, 14}, {1, 14}, 5) + Arrow({23, 14}, {39, 14}, 5);
   const QPolygonF across(QList<QPointF>{{9, 26}, {31, 2}});
+  // The wider line cuts a gap into the arrows, so that the line across them stands out.
   return pull - Line(across, 7) + Line(across, 3);
 }
 
@@ -203,7 +205,7 @@ QPainterPath FabricEnd() {
 }
 
 QPainterPath FabricFold() {
-  // The media with its fold, and the belt below.
+  // The media with its fold, drawn as one line, and the belt below.
   QPainterPath web({3, 42});
   web.lineTo(17, 42);
   web.cubicTo({35, 42}, {10, 12}, {30, 12});

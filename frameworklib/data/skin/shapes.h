@@ -2,21 +2,23 @@
 
 #include <QPainterPath>
 
-// Symbols of this machine that the icon font lacks. Each function returns one shape, in the pixels of the
-// picture for which it is made. The comments tell the size of that picture. "Fabric" is the media.
+// Symbols of this machine that the icon font lacks. Each function returns one shape. The first functions take
+// the place or size of the shape. The others draw it for a picture of one size, which the comments tell.
+// "Fabric" is the media.
 
 /// Returns a drop that fills `place`.
 [[nodiscard]] QPainterPath Drop(const QRectF& place);
 
-/// The direction in which a symbol points, in degrees clockwise from above.
+/// The direction in which a symbol points: by how many degrees it is turned clockwise from pointing up.
 enum class Direction { up = 0, right = 90, down = 180, left = 270 };
 /// Returns a triangle. `width` is the length of the side that lies opposite its tip.
 [[nodiscard]] QPainterPath Triangle(QPointF centre, double width, Direction direction);
 /// Returns a bold arrow that fills a square of `size` pixels.
 [[nodiscard]] QPainterPath BoldArrow(QPointF centre, double size, Direction direction);
 [[nodiscard]] QPainterPath PlusOrMinus(bool plus, const QRectF& place);
-/// Returns the three lines on the handle of a scroll bar, which show that a finger can take it. They run
-/// across the direction in which the handle moves.
+/// Returns the three lines on the handle of a scroll bar, which show that a finger can take the handle.
+/// `lines` is the direction of the lines. They run across the direction in which the handle moves, so the
+/// handle of an upright bar has level lines.
 [[nodiscard]] QPainterPath Grip(const QRectF& place, Qt::Orientation lines);
 /// Returns a clock of 14 x 14 pixels, for buttons that have to be held.
 [[nodiscard]] QPainterPath ClockMark();
@@ -28,15 +30,15 @@ enum class Direction { up = 0, right = 90, down = 180, left = 270 };
 [[nodiscard]] QPainterPath HeadCleaning();
 [[nodiscard]] QPainterPath Inks();
 
-[[nodiscard]] QPainterPath HeadsUp();    ///< a print head that moves up from the media; 32 x 32
-[[nodiscard]] QPainterPath HeadsDown();  ///< a print head that moves down to the media; 32 x 32
+[[nodiscard]] QPainterPath HeadsUp();    ///< a print head that moves up from the media; 32 x 32 pixels
+[[nodiscard]] QPainterPath HeadsDown();  ///< a print head that moves down to the media; 32 x 32 pixels
 /// Returns a roll of media with a plus or a minus, for feeding more or less media. 51 x 30 pixels.
 [[nodiscard]] QPainterPath Feed(bool more);
-[[nodiscard]] QPainterPath FabricEdges();  ///< media between its two selvedges; 36 x 22
-/// Returns two arrows that pull the media apart, crossed out: the widener does not grip the media. 40 x 28
-/// pixels.
+[[nodiscard]] QPainterPath FabricEdges();  ///< media between its two selvedges; 36 x 22 pixels
+/// Returns two arrows that pull the media apart, crossed out: the widener, which spreads the media, does not
+/// grip it. 40 x 28 pixels.
 [[nodiscard]] QPainterPath WidenerOpen();
-[[nodiscard]] QPainterPath LowInk();  ///< a drop that is nearly empty; 40 x 35
+[[nodiscard]] QPainterPath LowInk();  ///< a drop that is nearly empty; 40 x 35 pixels
 
 // Symbols of 28 x 28 pixels. The first three tell what the moving roll does: it stands, follows the belt, or
 // swings.

@@ -37,11 +37,14 @@ QPainterPath Symbols::Shape(std::string_view name, QSizeF size) const {
   const QList<quint32> glyphs = character == characters_.end()
                                     ? QList<quint32>()
                                     : font_.glyphIndexesForString(QString::fromUcs4(&character->second, 1));
+  // Glyph 0 is what a font shows for a character that it does not have.
   if (glyphs.isEmpty() || glyphs[0] == 0) {
     throw std::runtime_error("the icon font has no symbol \"" + std::string(name) + "\"");
   }
 
-  // The first of the three factors keeps a small symbol small. The others keep a large one in its place.
+  // The first factor is the same for all symbols, so a symbol that is small in the font stays small. It makes
+  // an outline of `filling` pixels as long as the shorter side of `size`. The other two factors keep a large
+  // symbol within `size`.
   const QPainterPath outline = font_.pathForGlyph(glyphs[0]);
   const QRectF drawn = outline.boundingRect();
   const double scale = std::min({std::min(size.width(), size.height()) / filling,

@@ -19,5 +19,6 @@ class Symbols {
 
  private:
   QRawFont font_;
-  std::map<std::string, char32_t, std::less<>> characters_;  ///< the character of each symbol's name
+  /// The characters that stand for the symbols in the font, by the names of the symbols.
+  std::map<std::string, char32_t, std::less<>> characters_;
 };

@@ -2,11 +2,11 @@
 
 #include <cstdint>
 
-// The style of a control is one word of 32 bits: the lamp in it, its font, the alignment of its caption, its
-// kind, its look, and how it answers a press.
+// The style of a control is one word of 32 bits. It tells the colour of the control's lamp, the font and the
+// alignment of its caption, its kind, its look, and how it answers a press.
 
-/// The colour of a lamp, or of the lamp in a button or label: 1 green, 2 red, 3 yellow, 4 blue, 5 grey. 0:
-/// none.
+/// The colour of a lamp, or of the lamp in a button or label: 1 green, 2 red, 3 yellow, 4 blue, 5 grey. With
+/// 0 a button or label has no lamp, and a lamp stays unlit.
 inline constexpr std::uint32_t UI_LED_COLOUR_MASK = 0x7;
 
 /// The font of the caption. The skin chooses the face and size of each font.
@@ -32,8 +32,8 @@ inline constexpr std::uint32_t UI_RIGHT = 0x140;
 inline constexpr std::uint32_t UI_TOPLEFT = 0x180;
 inline constexpr std::uint32_t UI_TOPCENTER = 0x1C0;
 inline constexpr std::uint32_t UI_TOPRIGHT = 0x200;
-inline constexpr std::uint32_t UI_LEFT_ELLIPSIS = 0x240;  ///< keeps its font, and ends in an ellipsis at once
-inline constexpr std::uint32_t UI_LEFT_FIT = 0x280;       ///< takes a smaller font, but no second line
+inline constexpr std::uint32_t UI_LEFT_ELLIPSIS = 0x240;  ///< a long caption gets only an ellipsis
+inline constexpr std::uint32_t UI_LEFT_FIT = 0x280;       ///< a long caption gets no second line
 
 /// The kind of the control.
 inline constexpr std::uint32_t UI_KIND_MASK = 0x1C00;
@@ -45,9 +45,10 @@ inline constexpr std::uint32_t UI_LED = 0x1000;
 inline constexpr std::uint32_t UI_GROUP = 0x1400;  ///< a frame with a title, drawn into the background
 
 // Flags.
-/// A smaller lamp, or a lower field.
+/// A smaller lamp, or a field of less height.
 inline constexpr std::uint32_t UI_SMALL = 0x2000;
-/// A second lamp for the state 2. A touch then takes the bound value from 0 to 1, to 2, and back to 0.
+/// A second lamp, which is lit in the state 2. Each touch of such a control changes the value of its
+/// parameter: from 0 to 1, from 1 to 2, and from 2 back to 0.
 inline constexpr std::uint32_t UI_DOUBLE_LED = 0x4000;
 /// The skin's second set of pictures for buttons, fields and group frames.
 inline constexpr std::uint32_t UI_ALTERNATE_SKIN = 0x8000;
@@ -65,16 +66,18 @@ inline constexpr std::uint32_t UI_MOMENTARY = 0x100000;
 /// The access level that an operator needs for the control. See UI_LEVEL.
 inline constexpr std::uint32_t UI_LEVEL_MASK = 0xE00000;
 inline constexpr int UI_LEVEL_SHIFT = 21;
-// The icon, or the round lamp of a button, stands at this side. Without both flags it stands in the middle.
+// UI_ICON_LEFT and UI_ICON_RIGHT set the side at which the icon stands. They do the same for the round lamp
+// in a button or label. Without either flag, icon and lamp stand in the middle.
 inline constexpr std::uint32_t UI_ICON_LEFT = 0x1000000;
 inline constexpr std::uint32_t UI_ICON_RIGHT = 0x2000000;
-// The control acts only when it is held for 3 s: with the first flag to switch its value on, with the second
-// to switch the value off. A control without a value needs that with either flag.
+// The control acts only after it has been held for 3 s. UI_HOLD_TO_SET asks for that while the control's
+// value is off, and UI_HOLD_TO_CLEAR while the value is on. A field, or a control without a value, always has
+// to be held, whichever of the two flags it has.
 inline constexpr std::uint32_t UI_HOLD_TO_SET = 0x4000000;
 inline constexpr std::uint32_t UI_HOLD_TO_CLEAR = 0x8000000;
-/// A round lamp in place of the bar in the corner.
+/// The lamp in a button or label is round, and not a bar in its corner.
 inline constexpr std::uint32_t UI_LED_ROUND = 0x10000000;
-/// The control blinks. A lamp goes out in the dark phase, and every other control disappears.
+/// The control blinks. In the dark phase a lamp goes out, and a control of any other kind disappears.
 inline constexpr std::uint32_t UI_BLINK = 0x20000000;
 /// An upright bar as lamp, at the left edge.
 inline constexpr std::uint32_t UI_VERTICAL_LED = 0x40000000;

@@ -8,8 +8,9 @@ TWFfloatpage::TWFfloatpage(TWFpage& page) : page_(page, *this) {
   constexpr int border = 16;  ///< pixels that stay free between the frame and the edges of the panel
   const TWFpanel::Grid& panel = ThePanel->Design();
   const double columns = page.floatingWidth, rows = page.floatingHeight;
-  // A page without a size of its own gets a frame as large as its controls need. Controls begin behind a
-  // margin, and the same margin follows behind the last of them.
+  // A page can ask for a size of the frame, in cells of the panel's grid. With 0 the frame is as large as the
+  // page's controls need. Right and Bottom say how many cells these take. Controls begin behind a margin, and
+  // the same margin follows the last one.
   const double wantedWidth =
       columns != 0 ? panel.cellWidth * columns : panel.cellWidth * page.Right() + 2 * panel.marginX;
   const double wantedHeight =
@@ -20,7 +21,8 @@ TWFfloatpage::TWFfloatpage(TWFpage& page) : page_(page, *this) {
   const TWFpoint touch = TWFpanel::Instance().LastPress();
   x_ = std::clamp(touch.x - width_ / 2, border, panel.width - width_ - border);
   y_ = std::clamp(touch.y - height_ / 2, border, panel.height - height_ - border);
-  // The page's controls are placed from the corner of the frame. The cells are those of the panel.
+  // The page's controls are placed from the corner of the frame. The two zeros stand for the width and height
+  // of the panel's own cells.
   SetGrid(x_, y_, 0, 0);
 
   DrawFloatingSheet(x_, y_, width_, height_);
@@ -37,13 +39,16 @@ void TWFfloatpage::OnCommand(const TWFcommand& command) {
 }
 
 void TWFfloatpage::OnRefreshTimer() {
-  page_->Refresh(false);
+  // The page is not told that a timer has ticked. So it leaves out what pages do only at a tick, such as
+  // letting a sign blink.
+  page_->Refresh(/*timerTick=*/false);
 }
 
 void TWFpanel::OpenFloatingPage(std::string_view name, double width, double height) {
   TWFpage* const page = TWFpage::Find(name);
-  if (!page || !TWFmodal::MayOpen()) return;
+  if (!page || !TWFmodal::MayOpen()) return;  // only the GUI thread may open a window
+  // The page keeps this size, also for later calls without a size.
   if (width != 0) page->floatingWidth = width;
   if (height != 0) page->floatingHeight = height;
-  TWFfloatpage(*page).Run();
+  TWFfloatpage(*page).Run();  // returns when the page is closed
 }

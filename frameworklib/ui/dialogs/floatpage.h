@@ -7,6 +7,8 @@
 /// touch beside the frame closes the window. GUI thread.
 class TWFfloatpage : public TWFmodal {
  public:
+  /// Draws a frame over the panel, near the last touch, and `page` in this frame. The frame is as large as
+  /// the page needs, as far as the panel has room.
   explicit TWFfloatpage(TWFpage& page);
 
   void OnButtonDown(int kind, int x, int y) override;

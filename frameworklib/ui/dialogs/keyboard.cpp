@@ -20,8 +20,8 @@
 
 namespace {
 
-// The ids of the keys' widgets, which are also their commands. The id of a character's key is the code of the
-// character plus `characters`.
+// The ids of the keys' widgets. A pressed key gives the command with its own id. The id of a character's key
+// is the code of the character plus `characters`.
 constexpr int prompt = 4999;  ///< the label above the value
 constexpr int enter = 10000;
 constexpr int escape = 10001;
@@ -49,7 +49,7 @@ struct KeyRow {
   double indent = 0;  ///< the free space before the first key, in keys
 };
 
-// These two return the same keys with another width or height.
+// These two return `keys` with another width or height.
 constexpr Keys Wide(double width, Keys keys) {
   keys.width = width;
   return keys;
@@ -101,14 +101,15 @@ struct Key {
 };
 
 /// Returns all keys of the keypad for numbers, or of the keyboard for texts. A place whose character differs
-/// between the layers has two keys, of which one is shown at a time.
+/// between the lower and the upper layer has two keys, of which one is shown at a time.
 std::vector<Key> AllKeys(bool isNumber) {
   std::vector<Key> all;
   int row = 0;
   for (const KeyRow& keyRow : isNumber ? std::span<const KeyRow>(numberKeys) : textKeys) {
     double x = keyRow.indent;
     for (const Keys& keys : keyRow.keys) {
-      // A part with an id is a single key. Any other part has a key for each of its characters.
+      // `keys` is a part of the row. A part with an id is a single key. Any other part has a key for each of
+      // its characters. The id of such a key is the code of its character plus `characters`.
       if (keys.id != 0) {
         all.push_back({&keys, keys.lower, keys.id, Layer::both, x, row});
         x += keys.width;
@@ -148,7 +149,8 @@ constexpr int cancelled = 0;
 TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool password)
     : parameter_(parameter), password_(password), isNumber_(parameter.digitsOnly()) {
   setAccessibleName(QString::fromStdString(TheApp->Translate(title).text));
-  // Changes of parameters with a name are logged. Passwords must not get into the log.
+  // Changes of parameters with a name are logged. Passwords must not get into the log. `change_` is
+  // the first part of the log's line, with the old value. Accept adds the new one.
   if (!password && !parameter.name().empty()) {
     change_ = fmt::format("{} changed from {} to", parameter.name(), parameter.Format(TWFparm::forDisplay));
   }
@@ -161,7 +163,7 @@ TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool passwo
              .x = InPixels(0),
              .y = InPixels(ThePanel->Design().marginY),
              .width = InPixels(width_),
-             .height = 1,
+             .height = 1,  // a cell of the grid
              .caption = std::string(title)});
   CreateKeys();
   // The edit begins before the page is shown, because the page may look at the typed value at once.
@@ -173,7 +175,7 @@ TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool passwo
 
 TWFkeyboard::~TWFkeyboard() {
   // The edit is still open when the program's end has closed the keyboard. What was typed so far does not
-  // count then.
+  // count then. After Accept or Cancel the edit is closed, and this call does nothing.
   parameter_.CancelEdit();
 }
 
@@ -186,11 +188,12 @@ void TWFkeyboard::Place() {
   if (IsSheet()) {
     cell_ = sheetCell;
     TWFsize sheet = isNumber_ ? numberSheet : textSheet;
-    // The sheet grows as far as the page needs.
+    // The sheet grows as far as the page beside the keys needs. The page's controls are placed from the
+    // corner of the keyboard, so Right and Bottom count from there too.
     if (page_) {
       const auto right = static_cast<int>(cell_.width * (*page_)->Right());
       const auto bottom = static_cast<int>(cell_.height * (*page_)->Bottom());
-      constexpr int edge = 20;
+      constexpr int edge = 20;  // pixels by which the sheet is wider than the usual sheet or the page
       sheet = {std::max(sheet.width, right) + edge, std::max(sheet.height, bottom + 2 * panel.marginY)};
     }
     width_ = std::min(sheet.width, panel.width);
@@ -202,12 +205,17 @@ void TWFkeyboard::Place() {
     width_ = panel.width;
     height_ = panel.height;
   }
+  // From now on, places in this window count from the corner of the keyboard, and its cells have this size.
   SetGrid(x_, y_, cell_.width, cell_.height);
 }
 
 void TWFkeyboard::DrawGround() {
+  // On a wide panel only the sheet is drawn. The page beside the keys draws no background then, because that
+  // would fill the whole window. So this function returns before it calls the page's Draw. Nothing else is
+  // lost by that, because Draw draws only the background.
   if (IsSheet()) return DrawFloatingSheet(x_, y_, width_, height_);
-  // The keyboard takes the whole panel. A page beside the keys draws its own background over that of the
+  // Otherwise the keyboard takes the whole panel. The four zeros say that RestoreBackground wipes the whole
+  // window with the new background. A page beside the keys then draws its own background over that of the
   // keyboard.
   Background().DrawBitmapStretched(x_, y_, width_, height_, UI_Skin()->keyboardGround, 255);
   RestoreBackground(0, 0, 0, 0);
@@ -267,12 +275,13 @@ void TWFkeyboard::OnCommand(const TWFcommand& command) {
     default:
       if (id < characters) return;
       Type(static_cast<wchar_t>(id - characters));
+      // Shift holds for one character only. OnButtonUp switches it off when the character's key is released.
       shiftUsed_ = shift_;
   }
 }
 
 void TWFkeyboard::keyPressEvent(QKeyEvent* event) {
-  event->accept();
+  event->accept();  // Qt would offer a key that is not accepted to the window below
   switch (event->key()) {
     case Qt::Key_Return:
     case Qt::Key_Enter:
@@ -294,6 +303,7 @@ void TWFkeyboard::Type(wchar_t character) {
   const bool isSign = character == '+' || character == '-';
   if (isSign && isNumber_ && !text_.empty()) return;
   const std::string typed = plat::utf8({&character, 1});
+  // Both sides count bytes, and a character can have several.
   if (text_.size() + typed.size() > static_cast<std::size_t>(parameter_.maxLength())) return;
   text_ += typed;
   ReadText();
@@ -316,13 +326,13 @@ void TWFkeyboard::ReadText() {
 }
 
 void TWFkeyboard::SetParmValue(int value) {
-  parameter_.SetValue(value, true);
+  parameter_.SetValue(value, /*notify=*/true);
   ShowTakenValue();
 }
 
 void TWFkeyboard::ShowTakenValue() {
-  // A text is edited further from what was taken over. A number is typed anew, so the next key does not add a
-  // digit to the old one.
+  // The operator can go on typing at the end of a text that is shown. A number is typed anew, so that the
+  // next key does not add a digit to the number that is shown.
   text_ = parameter_.type() == TWFparm::text ? parameter_.GetText() : "";
   valid_ = true;
   DrawValue();
@@ -332,6 +342,8 @@ void TWFkeyboard::Accept() {
   if (!valid_) return;
   parameter_.EndEdit();
   if (!change_.empty()) {
+    // `change_` tells the name of the parameter and its old value. The new value follows. For a password, or
+    // a parameter without a name, `change_` is empty, and nothing is logged.
     TWFlogger::Printf(TWFlogger::RegisterChannel("Parms"), "%s %s", change_.c_str(),
                       parameter_.Format(TWFparm::forDisplay).c_str());
   }
@@ -370,18 +382,18 @@ void TWFkeyboard::ShowLayer() {
   GetWidget(rightShift).SetState(shift_);
   RedrawWidgets();
   SetReady(true);
-  Present(0, 0, 0, 0);
+  Present(0, 0, 0, 0);  // the whole window
 }
 
 void TWFkeyboard::OnRefreshTimer() {
   // Only the page beside the keys changes with time.
-  if (page_) (*page_)->Refresh(true);
+  if (page_) (*page_)->Refresh(/*timerTick=*/true);
 }
 
 // The value.
 
-// The field stands in the second row. It is as wide as the keypad, or, for a text, two cells narrower than
-// the keyboard.
+// The field with the value stands in the second row, below the prompt. For a number the field is as wide as
+// the keypad, and for a text two cells narrower than the keyboard.
 TWFrect TWFkeyboard::Field() const {
   const int columns = isNumber_ ? keysAcrossNumbers : width_ / cell_.width - 2;
   const int width = columns * cell_.width;
@@ -391,8 +403,8 @@ TWFrect TWFkeyboard::Field() const {
 }
 
 TWFrect TWFkeyboard::ClearIcon() const {
-  constexpr int size = 40;
-  constexpr int inset = 50;
+  constexpr int size = 40;   // pixels
+  constexpr int inset = 50;  // pixels from the left edge of the icon to the right edge of the field
   const TWFrect field = Field();
   const int left = field.right - inset, top = field.top + (cell_.height - size) / 2;
   return {left, top, left + size, top + size};
@@ -401,17 +413,19 @@ TWFrect TWFkeyboard::ClearIcon() const {
 void TWFkeyboard::DrawValue() {
   DrawField();
   GetWidget(enter).Enable(valid_);
-  if (page_) (*page_)->Refresh(false);
+  if (page_) (*page_)->Refresh(/*timerTick=*/false);
 }
 
 void TWFkeyboard::DrawField() {
   const auto drawing = LockDrawing();
   TWFdc& dc = Composition();
   const auto [left, top, right, bottom] = Field();
-  constexpr int around = 10;  // pixels that are drawn anew around the field
+  // Pixels around the field that are drawn anew with it. The limits "Max" and "Min" of a number stand at the
+  // left of the number, at least as many pixels away.
+  constexpr int around = 10;
   const int areaWidth = right - left + 2 * around, areaHeight = bottom - top + 2 * around;
   RestoreBackground(left - around, top - around, areaWidth, areaHeight);
-  dc.DrawSkinImage(left, top, right - left, bottom - top, 0, true);
+  dc.DrawSkinImage(left, top, right - left, bottom - top, /*bevel=*/0, /*filled=*/true);
   dc.SetTextColor(0);
 
   // The value keeps some pixels away from the edges of the field. At the right of a text there is also room
@@ -437,8 +451,8 @@ void TWFkeyboard::DrawField() {
   }
   const int room = place.right - place.left;
   UI_FittingFont(dc, value, room, UI_FONT_HUGE);
-  // A text that is too long even in the smallest font is cut off at its beginning, because the operator types
-  // at its end.
+  // A number stands at the right of the field. So does a text that is too long even in the smallest font: it
+  // is then cut off at its beginning, and the operator sees the end, where he types.
   const bool isAtRight = isNumber_ || dc.GetTextExtent(value).width > room;
   dc.DrawText(value, place, (isAtRight ? DT_RIGHT : DT_LEFT) | DT_VCENTER | DT_SINGLELINE);
   if (!isNumber_ && !text_.empty()) {

@@ -15,11 +15,13 @@
 namespace {
 
 constexpr std::size_t mostButtons = 8;
-/// The last id that OnCommand turns into the index of a button. A posted command can have such an id even
-/// when the box does not have this button.
+/// The last id that OnCommand turns into the index of a button. A box has eight buttons at most, so the last
+/// two of these ids can only come from another thread that has posted them. The result of the box is then an
+/// index for which it has no button.
 constexpr int lastButton = TWFmsgbox::firstButton + 9;
 
-// Where the message lies within the picture of the box, in pixels.
+// Where the message and the detail below it stand within the picture of the box, in pixels. The detail is a
+// line such as the number of an error.
 constexpr int textLeft = 300;
 constexpr int textTop = 165;
 constexpr int textWidth = 430;
@@ -61,7 +63,7 @@ std::vector<std::string_view> Wrap(const TWFdc& dc, std::string_view text, int w
 
 using Action = TWFpanel::ErrorAction;
 /// The buttons that the framework can offer for an error, in their order on the screen from the right to the
-/// left.
+/// left. The first "<Restart>" restarts machine control, and the second one the whole program.
 constexpr std::array errorActions = {
     Action{errorRetryButton, "<Retry>"},
     Action{errorRestartButton, "<Restart>"},
@@ -75,12 +77,13 @@ constexpr std::array errorActions = {
 };
 
 /// Shows a box and returns its result. While the box is open, other threads can answer it by a command that
-/// they post for the topmost box.
+/// they post for the topmost box. `atStop` tells whether a stop of the machine closes the box. Only the GUI
+/// thread can show a box. A call on any other thread is refused, and returns `unanswered`.
 int Ask(TWFmsgbox::Kind kind, const TWFmsgbox::Content& content, TWFatStop atStop = TWFatStop::stays) {
   if (!TWFmodal::MayOpen()) return TWFwnd::unanswered;
   TWFmsgbox box(kind, content);
-  TWFpanel::Instance().AddModalBox(box);
-  // Web clients get the machine's status again.
+  TWFpanel::Instance().AddModalBox(box);  // so that the panel finds the box for a posted command
+  // Browsers that follow the machine get its status now, and not only with the next regular update.
   SSE_NotifyChannel(sseStatus);
   const int answer = box.Run(atStop);
   TWFpanel::Instance().RemoveModalBox(box);
@@ -92,8 +95,8 @@ int Ask(TWFmsgbox::Kind kind, const TWFmsgbox::Content& content, TWFatStop atSto
 TWFmsgbox::Area TWFmsgbox::LayoutArea() {
   constexpr int areaWidth = 800;
   constexpr int mostHeight = 480;
-  // A panel of this width or less is used as a whole. On a larger panel, the box gets an area in the middle
-  // with cells of 120 by 60 pixels.
+  // A panel that is no wider than `areaWidth` is used as a whole. On a wider panel, the box gets an area in
+  // the middle with cells of 120 by 60 pixels.
   const TWFpanel::Grid& design = ThePanel->Design();
   if (design.width <= areaWidth) {
     return {0, 0, design.width, design.height, design.cellWidth, design.cellHeight};
@@ -121,8 +124,8 @@ TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
   // The two lowest rows of the area are for the buttons. The frame stands in the middle of the rows above
   // them.
   const int room = (area.height / area.cellHeight - 2) * area.cellHeight;
-  // A frame that is too high for these rows reaches out of them at the top. Some pixels stay free above the
-  // buttons.
+  // Some pixels always stay free between the frame and the buttons. So a frame that is too high for the rows
+  // above the buttons reaches out of them at the top.
   constexpr int aboveButtons = 20;
   const int y = area.top + std::min((room - frameHeight) / 2, room - frameHeight - aboveButtons);
   constexpr int shadowRadius = 10;
@@ -130,6 +133,7 @@ TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
   ground.DrawBitmap(x, y, frame, 255);
 
   ground.SetTextColor(0);
+  // The untranslated text is measured, so the message begins with the same font in every language.
   const bool isLong = plat::wide(content.text).size() > longestBigText;
   // The message ends above the detail, if there is one.
   const int messageHeight = content.detail.empty() ? textHeight : detailTop - textTop;
@@ -143,7 +147,7 @@ TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
     ground.DrawBitmap(area.left + area.width / 2 - size.width() / 2 + content.dx,
                       area.top + area.height / 2 + content.dy - size.height() / 2, content.picture, 255);
   }
-  RestoreBackground(0, 0, 0, 0);
+  RestoreBackground(0, 0, 0, 0);  // the whole window
 
   CreateButtons(area, content);
   RedrawWidgets();
@@ -166,7 +170,8 @@ void TWFmsgbox::DrawMessage(const std::string& text, std::uint32_t font, int x, 
     if (fits || font == UI_FONT_TINY) break;
   }
 
-  // A single line stands in the middle.
+  // `height` is less than `textHeight` when there is a detail below the message. A single line always stands
+  // in the middle of `textHeight`, so the detail does not move it up.
   if (lines.size() == 1) {
     constexpr int raised = 10;  // pixels above the exact middle
     ground.DrawTextBox(lines[0], x, y - raised, textWidth, textHeight,
@@ -188,7 +193,8 @@ void TWFmsgbox::DrawMessage(const std::string& text, std::uint32_t font, int x, 
 
 void TWFmsgbox::CreateButtons(const Area& area, const Content& content) {
   // Buttons are 1.6 cells wide. The first button begins 2.25 cells before the right edge of the area, and
-  // each further button 1.75 cells before its neighbour.
+  // each further button 1.75 cells before its neighbour. A row has `inRow` buttons, as many as there is room
+  // for up to the left edge of the screen.
   const int width = area.cellWidth * 8 / 5;
   const double firstLeft = area.left + area.width - 2.25 * area.cellWidth;
   const double step = 1.75 * area.cellWidth;
@@ -200,6 +206,7 @@ void TWFmsgbox::CreateButtons(const Area& area, const Content& content) {
   for (std::size_t i = 0; i < count; ++i) {
     const int number = static_cast<int>(i);
     const int x = static_cast<int>(firstLeft - number % inRow * step);
+    // The first row of buttons begins two cells above the lower edge of the area, the second row one cell.
     const int y = area.top + area.height - (2 - number / inRow) * area.cellHeight;
     const std::string icon = i < content.icons.size() ? content.icons[i] : "";
     NewWidget({.id = firstButton + number,
@@ -226,17 +233,24 @@ int TWFpanel::ConfirmBox(std::string_view text, const Texts& buttons, const Text
 
 int TWFpanel::ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons,
                        const Texts& icons) {
-  // After the box the operator finds the panel, and not the log window that may have covered it.
+  // The log window may cover the panel. So the log window is closed first, and the operator sees the panel
+  // after the box.
   CloseLogOverlay();
   return Ask(TWFmsgbox::Kind::error, {.text = text, .detail = detail, .buttons = buttons, .icons = icons});
 }
 
 int TWFpanel::InfoBox(std::string_view text, const Texts& buttons, const Texts& icons, int dx, int dy) {
+  // `messagePicture` is a member of the panel. Whoever calls this function can put a picture for the box
+  // there, but nothing in the program does so.
   return Ask(
       TWFmsgbox::Kind::info,
       {.text = text, .buttons = buttons, .icons = icons, .picture = messagePicture, .dx = dx, .dy = dy});
 }
 
+/// Shows the error in a box. The flags of the error say which buttons the box has: those of the framework
+/// stand in `errorActions`, and those of the program's own panel in `ownActions`. Returns the flag of the
+/// pressed button. Returns 0 when the box was closed without an answer, or when the error asks for no button
+/// and the box had only "<Continue>".
 int TWFpanel::ShowErrorDialog(const TWFerrorEvent& error, std::span<const ErrorAction> ownActions) {
   std::vector<Action> known(errorActions.begin(), errorActions.end());
   known.insert(known.end(), ownActions.begin(), ownActions.end());

@@ -26,8 +26,8 @@ class TWFmsgbox : public TWFmodal {
 
   TWFmsgbox(Kind kind, const Content& content);
 
-  /// Closes the box. For the id of a button the result is the button's index. Other commands can be posted by
-  /// other threads, and their ids are the result themselves.
+  /// Closes the box. For the command of a button, the result of the box is the button's index. Other threads
+  /// can post any other command to the box, and then the result is the id of that command.
   void OnCommand(const TWFcommand& command) override;
 
  private:
@@ -37,6 +37,7 @@ class TWFmsgbox : public TWFmodal {
     int left, top, width, height;
     int cellWidth, cellHeight;
   };
+  /// Returns the part of the panel in which a box is laid out, and the size of the cells there.
   [[nodiscard]] static Area LayoutArea();
 
   /// Draws the translated message into the background. `font` is the largest font that may be used, and the

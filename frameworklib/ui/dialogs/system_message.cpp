@@ -7,11 +7,11 @@
 
 void UI_ShowSystemMessage(tw::system::MessageKind kind, std::string_view caption, std::string_view text) {
   const auto show = [kind, caption = std::string(caption), text = std::string(text)] {
-    if (!ThePanel) return;
+    if (!ThePanel) return;  // a precaution: posted work only runs while there is a panel
     if (kind == tw::system::MessageKind::error) {
       ThePanel->ErrorBox(text, caption, {"<Continue>"});
     } else {
-      ThePanel->InfoBox(text, {"<Continue>"});
+      ThePanel->InfoBox(text, {"<Continue>"});  // this box has no line for the caption
     }
   };
   if (UI_IsGuiThread() && ThePanel) return show();

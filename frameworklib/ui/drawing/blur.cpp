@@ -8,8 +8,8 @@
 
 namespace {
 
-/// Returns the radii of the three boxes whose blurs together come close to a Gaussian blur with that standard
-/// deviation. A box with the radius r is 2r + 1 values wide.
+/// Returns the radii of the three boxes whose blurs together come close to a Gaussian blur. `deviation` is
+/// the standard deviation of the Gaussian blur, in pixels. A box with the radius r is 2r + 1 pixels wide.
 std::array<int, 3> BoxRadii(int deviation) {
   // A box of the width w blurs with the variance (w * w - 1) / 12. Three boxes of one width would have to be
   // sqrt(4 * deviation * deviation + 1) wide, but a width has to be odd. So some boxes take the next lower
@@ -17,6 +17,8 @@ std::array<int, 3> BoxRadii(int deviation) {
   const double twelveVariances = 12.0 * deviation * deviation;
   int lowerWidth = static_cast<int>(std::sqrt(twelveVariances / 3 + 1));
   if (lowerWidth % 2 == 0) --lowerWidth;
+  // With n boxes of the lower width w, the variances add up when
+  // n * (w * w - 1) + (3 - n) * ((w + 2) * (w + 2) - 1) = twelveVariances. This is solved for n, and rounded.
   const int lowerCount = static_cast<int>(
       (twelveVariances - 3.0 * lowerWidth * lowerWidth - 12.0 * lowerWidth - 9) / (-4.0 * lowerWidth - 4) +
       0.5);
@@ -25,8 +27,8 @@ std::array<int, 3> BoxRadii(int deviation) {
   return radii;
 }
 
-/// The largest standard deviation that a blur can have. With this one the sums of BlurOnce still fit into 16
-/// bits.
+/// The largest standard deviation that a blur can have. There has to be a limit, because the sums of BlurOnce
+/// have only 16 bits. With this limit they fill half of that range at most.
 constexpr int largestDeviation = 60;
 
 /// The number of lines that are blurred side by side. `Lanes` holds one value of each of these lines, all
@@ -45,9 +47,9 @@ void BlurOnce(const std::vector<Lanes>& from, std::vector<Lanes>& to, int radius
   const auto at = [&](int place) -> const Lanes& { return from[std::clamp(place, 0, last)]; };
   std::array<std::uint16_t, lanes> sums, reciprocals, means;
   const int box = 2 * radius + 1;
-  // The sums are to be divided by `box`. It is faster to multiply by 65536 / box and to drop the lowest 16
-  // bits, which gives the same mean, or one that differs by 1. Half a box more in each sum rounds the mean to
-  // the nearest whole number.
+  // The sums are to be divided by `box`. It is faster to multiply by 65536 / box, rounded up, and to drop the
+  // lowest 16 bits. That gives the same mean, or one that differs by 1. Half a box more in each sum rounds
+  // the mean to the nearest whole number.
   reciprocals.fill(static_cast<std::uint16_t>((65536 + box - 1) / box));
   sums.fill(static_cast<std::uint16_t>(radius));
   for (int place = -radius; place <= radius; ++place) {
@@ -69,8 +71,8 @@ void BlurLines(std::uint8_t* values, std::ptrdiff_t along, std::ptrdiff_t across
                const std::array<int, 3>& radii) {
   std::vector<Lanes> lines(length), blurred(length);
   for (int first = 0; first < count; first += lanes) {
-    // The last lines can be fewer than `lanes`. Whatever is computed for the lanes that are left over is not
-    // copied back.
+    // BlurOnce blurs `lanes` lines side by side. The last group can have fewer lines. Whatever is computed
+    // for the lanes that are left over is not copied back.
     const int used = std::min(lanes, count - first);
     std::uint8_t* start = values + first * across;
     for (int place = 0; place < length; ++place) {

@@ -23,6 +23,7 @@ double Luminance(TWFcolour colour) {
     }
     return table;
   }();
+  // The eye sees green as the brightest of the three colours, and blue as the darkest.
   return 0.2126 * linear[Channel(colour, 0)] + 0.7152 * linear[Channel(colour, 1)] +
          0.0722 * linear[Channel(colour, 2)];
 }
@@ -38,7 +39,8 @@ TWFcolour Mixed(TWFcolour colour, TWFcolour other, int percent) {
 }  // namespace
 
 double UI_Contrast(TWFcolour one, TWFcolour other) {
-  constexpr double flare = 0.05;  // the light that any screen reflects, as the guidelines assume it
+  // The light that any screen reflects, as the accessibility guidelines assume it.
+  constexpr double flare = 0.05;
   const double a = Luminance(one) + flare, b = Luminance(other) + flare;
   return std::max(a, b) / std::min(a, b);
 }

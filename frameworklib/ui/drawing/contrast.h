@@ -24,8 +24,8 @@ struct TWFink {
   std::optional<TWFcolour> outline = {};  ///< around each letter, if there is a colour
 };
 
-/// Returns `colour`, changed as far as it needs to have at least the contrast `contrast` with `ground`. On a
-/// light ground the colour gets darker, and on a dark ground lighter, if need be up to black or white. A
-/// bright colour such as yellow would look like another colour if it got darker. So on a light ground it
-/// stays as it is and gets a black outline.
+/// Returns `colour` if its contrast with `ground` is at least `contrast`. Otherwise the colour gets darker on
+/// a light ground, and lighter on a dark ground, until the contrast is reached or the colour is black or
+/// white. A bright colour such as yellow would look like another colour if it got darker. So on a light
+/// ground it stays as it is and gets a black outline.
 [[nodiscard]] TWFink UI_ReadableInk(TWFcolour colour, TWFcolour ground, double contrast);

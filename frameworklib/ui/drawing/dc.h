@@ -44,8 +44,9 @@ struct TWFpaint {
 };
 
 /// A picture that can be drawn into. Each window has two: its background, and its composition, which is the
-/// background with the widgets on it. Others serve to put a picture together in memory. Texts are in UTF-8.
-/// They have no ground of their own, so the picture shows between the letters. A null picture draws nothing.
+/// background with the widgets on it. Further pictures serve to put something together in memory. Texts are
+/// in UTF-8, and are drawn without a ground, so that the picture shows between the letters. A null TWFimage
+/// draws nothing.
 ///
 /// This class has no lock. Whoever draws into a picture of a window needs the window's drawing lock
 /// (`LockDrawing`).
@@ -74,38 +75,42 @@ class TWFdc {
   /// Draws the picture of a frame in any size. The picture's corners, 10 x 10 pixels each, keep their size,
   /// and all else is stretched. A width or height of 0 stands for that of the picture.
   void DrawFrameImage(int x, int y, int width, int height, const TWFimage& image, int alpha);
-  /// Draws a panel of the skin, or only its border when it is not `filled`. The panel's picture is "Bevel1"
-  /// for the `bevel` 0, "Bevel2" for 1 and "Bevel3" for 2.
+  /// Draws a sunken area of the skin, such as the ground of a list, or only its border when it is not
+  /// `filled`. `bevel` chooses the skin's picture: 0 stands for "Bevel1", 1 for "Bevel2" and 2 for "Bevel3".
   void DrawSkinImage(int x, int y, int width, int height, int bevel, bool filled);
   /// Draws the face of a button from the skin. `kind` is 0, or 1 for the skin's second set of buttons.
-  /// `state` is the number of a TWFlook.
+  /// `state` is the number of a TWFlook, which tells whether the button is disabled, enabled, pressed or
+  /// highlighted.
   void DrawButtonImage(int x, int y, int width, int height, int kind, int state);
-  /// Draws a group frame of the skin, three pixels larger than the rectangle on each side. `kind` is 0, or 1
-  /// for the skin's second frame.
+  /// Draws the skin's frame around a group of controls. The frame reaches three pixels beyond the rectangle
+  /// on each side. `kind` is 0, or 1 for the skin's second frame. The area inside the frame stays as it
+  /// is unless `filled` is true.
   void DrawRectImage(int x, int y, int width, int height, int kind, bool filled);
   /// Covers the rectangle with a colour. The parts of the colour and its `alpha` go from 0 to 255.
   void FillRectAlpha(int x, int y, int width, int height, int red, int green, int blue, int alpha);
 
   // Lines and shapes. Their edges are smooth, but level and upright lines stay sharp. A line whose width is
-  // odd also covers the pixels at both its ends. A shape with its outline stays inside its rectangle.
+  // odd also covers the pixels of both its end points. A shape with its outline stays inside its rectangle.
   void DrawLine(TWFpoint from, TWFpoint to, const TWFpen& pen);
+  /// Draws a line from each point to the next one.
   void DrawPolyline(std::span<const TWFpoint> points, const TWFpen& pen);
   void DrawOutline(const TWFrect& rect, const TWFpen& pen);
   void DrawEllipse(const TWFrect& rect, const TWFpaint& paint);
   void DrawRoundRect(const TWFrect& rect, double cornerRadius, const TWFpaint& paint);
 
   // Soft black shadows. `radius` says how soft a shadow is: it is the radius of the blur, in pixels. With a
-  // negative `direction` the shadow lies right behind the shape. With any other it lies `radius` pixels
+  // negative `direction` the shadow lies exactly behind the shape. With any other it lies `radius` pixels
   // further to the right and down.
-  static constexpr int downRight = 135;  ///< a `direction`
-  /// Draws the shadow of a rectangle. `alpha` says how dark it is, from 0 to 255.
+  static constexpr int downRight = 135;  ///< a `direction`; any other number from 0 on has the same effect
+  /// Draws the shadow of a rectangle. `alpha` says how dark the shadow is, from 0 to 255.
   void DrawShadow(int x, int y, int width, int height, int radius, int direction, int alpha);
-  /// Which pixels of a picture cast a shadow: those that are not transparent, or those that are bright.
+  /// Tells which pixels of a picture cast a shadow: those that are not transparent, or those that are bright.
   enum ShadowMode { fromAlpha = 0, fromBrightness = 1 };
   /// Draws the shadow that a picture would cast, but not the picture itself.
   void DrawBitmapShadow(int x, int y, const TWFimage& image, int radius, int direction, ShadowMode mode);
 
   // Texts.
+
   /// Selects the skin's font for the style of a control (UI_FONT_DEFAULT and so on). If the skin has no such
   /// font, the font that is selected now stays.
   void SelectStyleFont(std::uint32_t style);
@@ -113,6 +118,8 @@ class TWFdc {
   void SelectFont(TWFfont font);
   [[nodiscard]] const TWFfont& Font() const { return font_; }
   void SetTextColor(TWFcolour colour) { textColour_ = colour; }
+  // DrawText and DrawTextBox draw the text into a rectangle, in the selected font and colour. `format`
+  // combines DT_ constants, such as DT_CENTER.
   void DrawText(std::string_view text, const TWFrect& rect, unsigned format);
   void DrawTextBox(std::string_view text, int x, int y, int width, int height, unsigned format);
   /// Formats the arguments as printf does, translates the text, and draws it on one line at the left,
@@ -123,8 +130,9 @@ class TWFdc {
   [[nodiscard]] TWFsize GetTextExtent(std::string_view text) const;
 
   enum ClipMode { set, cut };
-  /// Limits what later calls can draw into. With the mode `set` this is only the rectangle. With `cut` the
-  /// rectangle is taken out of what can be drawn into so far. A width or height of 0 ends all limits.
+  /// Limits where later calls can draw. With the mode `set` they draw only inside the rectangle. With `cut`
+  /// they no longer draw inside the rectangle, and the limits from before stay. A width or height of 0 ends
+  /// all limits.
   void SetClip(int x, int y, int width, int height, ClipMode mode);
 
  private:

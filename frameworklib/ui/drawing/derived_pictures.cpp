@@ -8,8 +8,11 @@ TWFimage TWFderivedPictures::Find(const Key& key) {
   return found == pictures_.end() ? nullptr : found->second;
 }
 
+/// Keeps a picture that was just made, so that Get finds it under `key` from now on. Returns the picture.
 TWFimage TWFderivedPictures::Keep(const Key& key, QImage picture) {
   const std::scoped_lock lock(lock_);
+  // When the kept pictures take too much memory, all of them are dropped. Those that are still needed are
+  // made again.
   if (size_ > limit) {
     pictures_.clear();
     size_ = 0;

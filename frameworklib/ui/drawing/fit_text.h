@@ -6,8 +6,8 @@
 #include "frameworklib/ui/drawing/dc.h"
 
 /// Tries `font` and then smaller and smaller fonts, until the text is at most `width` pixels wide. Selects
-/// and returns the font that fits, or UI_FONT_TINY when none does. The fonts are those of a control's style.
-/// The next smaller font after UI_FONT_DEFAULT is UI_FONT_SMALL.
+/// and returns the font that fits, or UI_FONT_TINY when none does. `font` is a font of a control's style,
+/// such as UI_FONT_BIG. The next smaller font after UI_FONT_DEFAULT is UI_FONT_SMALL.
 std::uint32_t UI_FittingFont(TWFdc& dc, std::string_view text, int width, std::uint32_t font);
 
 /// A caption of one or two lines.
@@ -24,8 +24,8 @@ struct TWFcaption {
 
 /// Tries `font` and then smaller and smaller fonts, until the caption fits into `room`. Selects the font that
 /// fits, and returns the caption as it is to be drawn. A single line that does not fit in UI_FONT_SMALL is
-/// broken at a blank, if `room` is large enough for the two lines. Only otherwise the caption takes
-/// UI_FONT_TINY. If nothing fits in that font either, the caption is returned as it was.
+/// broken at a blank, if `room` is large enough for the two lines. Otherwise the caption takes UI_FONT_TINY,
+/// on one line or two. If it does not fit in that font either, the caption is returned as it was.
 [[nodiscard]] TWFcaption UI_FitCaption(TWFdc& dc, const TWFcaption& caption, TWFsize room,
                                        std::uint32_t font);
 

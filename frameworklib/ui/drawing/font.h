@@ -21,8 +21,8 @@ using TWFfont = std::shared_ptr<const QFont>;
 [[nodiscard]] TWFfont UI_MakeFont(std::string_view face, int cellHeight, bool bold = false);
 
 /// Returns a font of that family out of the font `files`, or a plain sans-serif font when none of the files
-/// has the family. `size` is that of the em, in pixels. The `style` "Bold" gives a bold font, and any other a
-/// regular one. GUI thread.
+/// has the family. `size` is the font's nominal size (its em), in pixels. The `style` "Bold" gives a bold
+/// font, and any other a regular one. GUI thread.
 [[nodiscard]] TWFfont UI_CreateSkinFont(std::string_view family, int size, std::string_view style,
                                         std::span<const std::string> files);
 

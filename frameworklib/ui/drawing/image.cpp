@@ -17,11 +17,13 @@
 namespace {
 
 constexpr auto pixelFormat = QImage::Format_ARGB32_Premultiplied;
-constexpr int largestSide = 8192;  ///< pixels that a name can ask for in each direction
+/// The largest width and height, in pixels, that the name of a picture can ask for. The name "Lamp[40,30]",
+/// for example, asks for 40 x 30 pixels.
+constexpr int largestSide = 8192;
 
-/// The cached pictures by their whole names. `age` grows each time they are forgotten. A thread that has
-/// begun to load a picture before that must not put it into the cache, because the picture can come from the
-/// skin that was chosen before.
+/// The cached pictures by their whole names. `age` grows each time the cache is emptied, which happens when
+/// another skin is chosen. A thread that has begun to load a picture before that must not put the picture
+/// into the cache, because it can come from the old skin.
 struct Cache {
   std::mutex lock;
   std::map<std::string, TWFimage, std::less<>> pictures;
@@ -32,7 +34,8 @@ Cache& TheCache() {
   return cache;
 }
 
-/// What one part of a picture's name asks for. A name with '+' has several parts.
+/// What one part of a picture's name asks for. The part "Lamp[40,30]#FF00FF00", for example, asks for the
+/// file "Lamp" in 40 x 30 pixels and in green. A name with '+' has several parts.
 struct Request {
   explicit Request(std::string_view name) : file(name.substr(0, name.find_first_of("#(["))) {
     const std::string text(name);
@@ -61,8 +64,8 @@ struct Request {
   std::optional<QColor> colour;
 };
 
-/// Returns the path of the file with that name, which has no extension yet. Returns an empty text when there
-/// is no such file.
+/// Returns the path of a picture's file. `name` is the name of the file without its extension. Returns an
+/// empty text when there is no such file.
 std::string FindFile(const std::string& name) {
   if (name.empty()) return {};
   for (const std::string& root : UI_SkinRoots()) {
@@ -98,6 +101,8 @@ QImage Fitted(const QImage& picture, QSize size) {
 /// 0, all pixels get the same colour instead, and the picture keeps only its shape.
 class Recolouring {
  public:
+  /// Works out the brightness (`value_`), the saturation and the hue of the colour. `sector_` and `fraction_`
+  /// together are the hue.
   explicit Recolouring(const QColor& colour) : colour_(colour) {
     const double red = colour.red() / 255.0, green = colour.green() / 255.0, blue = colour.blue() / 255.0;
     value_ = std::max({red, green, blue});
@@ -105,7 +110,7 @@ class Recolouring {
     if (range <= 0) return;  // a grey, which has no hue
     saturation_ = range / value_;
     // The hue goes around the colour circle in six steps: red is at 0, green at 2 and blue at 4.
-    double hue = 4 + (red - green) / range;
+    double hue = 4 + (red - green) / range;  // right if blue is the largest part; the other cases follow
     if (value_ == red)
       hue = (green - blue) / range;
     else if (value_ == green)
@@ -118,6 +123,7 @@ class Recolouring {
   /// Returns the new colour of a pixel. Its parts are multiplied by its alpha, as those of `pixel` are.
   [[nodiscard]] QRgb operator()(QRgb pixel) const {
     const int alpha = qAlpha(pixel);
+    // With the alpha 0 in the new colour, all pixels get the same colour and keep only their own alpha.
     if (colour_.alpha() == 0) {
       return qRgba(alpha * colour_.red() / 255, alpha * colour_.green() / 255, alpha * colour_.blue() / 255,
                    alpha);
@@ -141,22 +147,23 @@ class Recolouring {
   /// Returns the pixel's colour with the new hue. Its brightness and its saturation are multiplied by those
   /// of the new colour.
   [[nodiscard]] Parts Shaded(QRgb pixel) const {
-    // The parts of the pixel are multiplied by its alpha, although they contain the alpha already. So soft
-    // edges come out a little darker.
+    // The parts of the pixel contain its alpha already. They are multiplied by the alpha once more, on
+    // purpose: this makes soft edges a little darker.
     const double scale = qAlpha(pixel) / 255.0 / 255.0;
     const double red = qRed(pixel) * scale, green = qGreen(pixel) * scale, blue = qBlue(pixel) * scale;
     const double highest = std::max({red, green, blue});
     const double lowest = std::min({red, green, blue});
     const double saturation = highest > 0 ? (highest - lowest) / highest * saturation_ : 0;
-    // Without a saturation there is no hue, so the pixel becomes grey. It gets twice its average brightness.
-    // This makes a light grey of the orange in which the skins' lamps and ink drops are painted. No grey gets
-    // as light as white.
+    // When the pixel or the new colour is a grey, the result is a grey too. It has twice the pixel's average
+    // brightness, multiplied by the brightness of the new colour. So the new colour white makes a light grey
+    // of the orange in which the skins' lamps and ink drops are painted. No grey gets as light as white.
     if (saturation <= 0) {
       constexpr double lightest = 0.9;
       const double grey = std::min(lightest, 2 * value_ * (red + green + blue) / 3);
       return {grey, grey, grey};
     }
-    // The usual way from hue, saturation and value to red, green and blue.
+    // The usual way from hue, saturation and value to red, green and blue. `sector_` and `fraction_` together
+    // are the hue.
     const double v = value_ * highest;
     const double p = v * (1 - saturation);
     const double q = v * (1 - saturation * fraction_);
@@ -178,9 +185,12 @@ class Recolouring {
   }
 
   QColor colour_;
-  double value_ = 0, saturation_ = 0;  ///< of the colour, from 0 to 1
-  int sector_ = 0;                     ///< the whole steps of its hue around the colour circle, from 0 to 5
-  double fraction_ = 0;                ///< what the hue has beyond these steps, from 0 to 1
+  /// The brightness and the saturation of `colour_`, from 0 to 1.
+  double value_ = 0, saturation_ = 0;
+  /// The hue of `colour_`: the whole steps around the colour circle, from 0 to 5, and the part of the next
+  /// step, from 0 to 1.
+  int sector_ = 0;
+  double fraction_ = 0;
 };
 
 void Recolour(QImage& picture, const QColor& colour) {
@@ -191,8 +201,8 @@ void Recolour(QImage& picture, const QColor& colour) {
   }
 }
 
-/// Loads a picture, and fits and recolours it as its name asks. Returns nothing when the picture is missing
-/// and `optional`. A missing picture that is not `optional` becomes an empty one.
+/// Loads a picture, and fits and recolours it as its name asks. When the picture is missing, returns nothing
+/// if `optional` is true, and else an empty picture.
 std::optional<QImage> Load(const Request& request, bool optional) {
   QImage picture;
   if (const std::string path = FindFile(request.file); !path.empty()) {
@@ -217,7 +227,7 @@ QImage Compose(std::string_view name) {
     QImage picture = Load(request, false).value();
     if (!composed) {
       composed = std::move(picture);
-    } else if (!composed->isNull()) {
+    } else if (!composed->isNull()) {  // nothing can be drawn over an empty ground
       QPainter(&*composed).drawImage(request.place, picture);
     }
   }
@@ -244,7 +254,8 @@ TWFimage UI_LoadImage(std::string_view name, TWFimageOptions options) {
   if (!useCache) return picture;
 
   const std::scoped_lock lock(cache.lock);
-  // When the cache was emptied meanwhile, this picture may come from the skin that was chosen before.
+  // `age` grows each time the cache is emptied. If that has happened meanwhile, this picture may come from
+  // the skin that was chosen before, and is not kept.
   if (age != cache.age) return picture;
   // If another thread has loaded the same picture meanwhile, both use the one in the cache.
   return cache.pictures.try_emplace(std::string(name), std::move(picture)).first->second;

@@ -14,7 +14,7 @@ using TWFimage = std::shared_ptr<const QImage>;
 /// What UI_LoadImage does besides loading.
 struct TWFimageOptions {
   bool cached = true;     ///< keeps the picture, and returns it again for the same name
-  bool optional = false;  ///< returns null when the picture is missing, and not an empty picture
+  bool optional = false;  ///< returns null instead of an empty picture when the picture is missing
 };
 
 /// Returns the picture with that name. It is looked for in the chosen skin, in the default skin, and outside

@@ -23,7 +23,8 @@ Skins& TheSkins() {
   return skins;
 }
 
-/// Loads a picture that the framework draws with. Such pictures lie in the folder "TWF" of a skin.
+/// Loads a picture that the framework draws with. Such pictures lie in the folder "TWF" of a skin. They
+/// need no cache, because the TWFskin keeps them.
 TWFimage Picture(const std::string& name, bool optional = false) {
   return UI_LoadImage("TWF/" + name, {.cached = false, .optional = optional});
 }
@@ -56,7 +57,8 @@ std::string UI_DefaultSkinFolder() {
 
 std::vector<std::string> UI_SkinRoots() {
   std::vector<std::string> roots = {""};
-  // On the panel computer the framework's data lie in the program's own folder, which is the working folder.
+  // On the panel computer, which WriteFilter_EmbeddedEdition recognises, the framework's data lie in the
+  // program's own folder, which is the working folder. On any other computer they have a folder of their own.
   if (TheApp && !WriteFilter_EmbeddedEdition()) roots.push_back(TheApp->dataFolder);
   return roots;
 }
@@ -78,7 +80,8 @@ void UI_LoadSkinImages() {
   skin->scrollRight = Picture("Scrollbar_right");
   skin->scrollHandleH = Picture("Scrollbar_handle_h");
   skin->scrollHandle = Picture("Scrollbar_handle");
-  // Each mark comes as it is, and a second time as a white shape for dark faces.
+  // The marks are small signs in the corners of buttons. Each mark is loaded as it is, and a second time as a
+  // white shape for dark faces.
   constexpr std::array markColours = {"", "#00FFFFFF"};
   LoadEach(skin->markLock, "Button_lock", markColours);
   LoadEach(skin->markMenu, "Button_menu", markColours);
@@ -91,7 +94,7 @@ void UI_LoadSkinImages() {
 
   for (std::size_t i = 0; i < 2; ++i) {
     const std::string number = std::to_string(i + 1);
-    // One picture for each TWFlook.
+    // One picture for each TWFlook. The second and third look share a picture.
     LoadEach<5>(skin->buttons[i], "Button" + number,
                 {"_disabled", "_enabled", "_enabled", "_pressed", "_hilight"});
     LoadEach<2>(skin->inputFields[i], "InputField" + number, {"_disabled", "_enabled"});
@@ -102,7 +105,8 @@ void UI_LoadSkinImages() {
   }
 
   // The lamps of one kind are the same picture in six colours: unlit, green, red, yellow, blue and grey. The
-  // unlit lamp is dim and the grey lamp is bright, so that nobody takes one for the other.
+  // unlit lamp is dark and partly transparent, and the grey lamp is bright, so that nobody takes one for the
+  // other. The last colour below is white, but UI_LoadImage makes a light grey of it.
   constexpr std::array<const char*, TWFskin::ledColours> barColours = {"#90606060", "#FF00FF00", "#FFFF0000",
                                                                        "#FFFFFF00", "#FF0000FF", "#FFFFFFFF"};
   LoadEach(skin->barLeds, "Button_led", barColours);

@@ -8,8 +8,9 @@
 
 #include "frameworklib/ui/drawing/dc.h"
 
-/// The looks of a button's face. The numbers are places in TWFskin::buttons. `enabled` and `enabled2` show
-/// the same picture.
+/// The looks of a button's face. The numbers are places in TWFskin::buttons. While a button's long
+/// command runs, its face flashes between `pressed` and `highlight`. No control takes the look `enabled2`,
+/// which shows the same picture as `enabled`.
 enum class TWFlook { disabled = 0, enabled = 1, enabled2 = 2, pressed = 3, highlight = 4 };
 
 /// The pictures of a skin that the framework itself draws with. UI_Skin returns the current ones. Whoever
@@ -23,8 +24,8 @@ struct TWFskin {
   TWFimage background;
   /// What covers the page behind a list of choices, and the frame around such a list.
   TWFimage popupGround, popupFrame;
-  /// The parts of scroll bars: the ground, the arrows at the ends, and the signs on the handles of level and
-  /// of upright scroll bars.
+  /// The parts of scroll bars: the ground, the arrows at the ends, and the signs on the handles of horizontal
+  /// and of vertical scroll bars.
   TWFimage scrollContainer, scrollUp, scrollDown, scrollLeft, scrollRight, scrollHandleH, scrollHandle;
   TWFimage keyboardGround;  ///< what lies behind the keys of the keyboard
   /// The faces of buttons: [usual, second set][TWFlook].
@@ -35,7 +36,7 @@ struct TWFskin {
   using Mark = std::array<TWFimage, 2>;
   /// The signs of buttons that need a higher access level, that open a list, and that have to be held.
   Mark markLock, markMenu, markClock;
-  /// The level and the upright lamps in buttons, by colour: unlit, green, red, yellow, blue, grey.
+  /// The horizontal and the vertical lamps in buttons, by colour: unlit, green, red, yellow, blue, grey.
   std::array<TWFimage, ledColours> barLeds, verticalLeds;
   /// The round lamps: [colour][17 pixels, 13 pixels].
   std::array<std::array<TWFimage, 2>, ledColours> roundLeds;
@@ -43,7 +44,7 @@ struct TWFskin {
   std::array<std::array<TWFimage, 2>, 2> inputFields;
   /// The frames around groups of controls: [usual, second][empty, filled].
   std::array<std::array<TWFimage, 2>, 2> rects;
-  /// The panels that TWFdc::DrawSkinImage draws: [bevel][empty, filled].
+  /// The sunken areas that TWFdc::DrawSkinImage draws: [bevel][empty, filled].
   std::array<std::array<TWFimage, 2>, 3> bevels;
 };
 
@@ -55,7 +56,7 @@ struct TWFskin {
 /// on pictures, fonts and layouts are looked for in the folder "Skins/NAME", and missing pictures also in
 /// "Skins/Default". What is loaded already stays until UI_LoadSkinImages and UI_LoadFonts are called.
 void UI_SelectSkin(std::string_view name);
-/// Return the folders of the chosen skin and of the default skin. These paths begin at any folder that
+/// Return the folders of the chosen skin and of the default skin. Both paths are relative to the folders that
 /// UI_SkinRoots returns.
 [[nodiscard]] std::string UI_SkinFolder();
 [[nodiscard]] std::string UI_DefaultSkinFolder();
@@ -64,6 +65,8 @@ void UI_SelectSkin(std::string_view name);
 /// working folder.
 [[nodiscard]] std::vector<std::string> UI_SkinRoots();
 
-/// Load the pictures, or the fonts, of the chosen skin. GUI thread.
+/// Loads the pictures of the chosen skin, which UI_Skin returns from then on. GUI thread.
 void UI_LoadSkinImages();
+/// Loads the fonts that the chosen skin names for the texts of controls. UI_StyleFont returns these fonts
+/// from then on. GUI thread.
 void UI_LoadFonts();

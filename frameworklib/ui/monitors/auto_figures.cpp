@@ -28,7 +28,9 @@ std::string Ms(double ms) {
 }
 
 /// Returns the figures of the cycle. A slow cycle is one that took longer than the threshold. A fast one
-/// began early, because new data had arrived. Only the two greatest times can be reset.
+/// began early, because new data had arrived. Both kinds are counted since the program's start. The
+/// percentage in brackets is their share of the cycles in the last period of the statistics, which is usually
+/// one second long. Only the two greatest times can be reset.
 std::vector<Figure> CycleFigures(const TWFauto::Statistics& statistics) {
   return {
       {"Slow Counter Threshold:",
@@ -48,7 +50,8 @@ std::vector<Figure> CycleFigures(const TWFauto::Statistics& statistics) {
   };
 }
 
-/// Returns the figures of all drivers that have a device.
+/// Returns the figures of all drivers that have a device. A device of the soft PLC is reached through shared
+/// memory ("shm"), where no messages are counted.
 std::vector<TWFautoFigures::Driver> DriverFigures(const TWFauto& automation) {
   std::vector<TWFautoFigures::Driver> figures;
   const std::vector<TWFdrvPtr> drivers = automation.Drivers();
@@ -68,6 +71,7 @@ std::vector<TWFautoFigures::Driver> DriverFigures(const TWFauto& automation) {
   return figures;
 }
 
+/// Returns the gateway's loop time, the load of its two CAN lines, and its function blocks.
 TWFautoFigures::Gateway GatewayFigures(const IOB204_GATEWAY& gateway) {
   using enum IOB204_GATEWAY::Statistic;
   // Returns several statistics as one text, such as "3 / 5 us".
@@ -76,6 +80,8 @@ TWFautoFigures::Gateway GatewayFigures(const IOB204_GATEWAY& gateway) {
     for (const auto one : which) values.push_back(gateway.statistics[one]);
     return fmt::format("{} {}", fmt::join(values, " / "), unit);
   };
+  // "Max" is the longest loop time, or the highest average load of a CAN line. "Peak" is the highest load of
+  // a single moment.
   TWFautoFigures::Gateway figures{
       gateway.Number(),
       gateway.Name(),
@@ -87,7 +93,7 @@ TWFautoFigures::Gateway GatewayFigures(const IOB204_GATEWAY& gateway) {
   return figures;
 }
 
-/// Returns the connected boards of the soft PLC. There are none on a machine without a soft PLC.
+/// Returns the boards of the soft PLC that are in use. There are none on a machine without a soft PLC.
 std::vector<PLC_BUS::Board> PlcBoards() {
   const auto* const bus = TheBus.Find<PLC_BUS>();
   return bus ? bus->Boards() : std::vector<PLC_BUS::Board>();
@@ -103,6 +109,8 @@ TWFautoFigures TWFautoFigures::Read() {
   TWFautoFigures figures;
   figures.hasRun = statistics.cycles != 0;
   figures.cycle = CycleFigures(statistics);
+  // The counts named "Window" are those of the last period of the statistics, which is usually one second
+  // long.
   figures.bus = {{"Total SDO:", Traffic(statistics.txSdoWindow, statistics.rxSdoWindow)},
                  {"Total PDO:", Traffic(statistics.txPdoWindow, statistics.rxPdoWindow)}};
   // Controllers can come and go meanwhile. So they are copied one by one, until there is no next one.
@@ -111,6 +119,8 @@ TWFautoFigures TWFautoFigures::Read() {
   }
   if (TheAutomation) figures.drivers = DriverFigures(*TheAutomation);
   for (const auto& gateway : TheBus.Gateways()) figures.gateways.push_back(GatewayFigures(*gateway));
+  // The first number counts outputs that were dropped because their device was not connected. The second
+  // counts inputs that came from the soft PLC.
   figures.plcTraffic = Traffic(statistics.offlineTxWindow, statistics.plcInputWindow);
   for (const PLC_BUS::Board& board : PlcBoards()) {
     const PLC::Statistics& times = board->statistics;

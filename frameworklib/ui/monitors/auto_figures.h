@@ -26,9 +26,9 @@ struct TWFautoFigures {
     std::weak_ptr<TWFdrv> driver;
     std::string name;  ///< the driver's name, with the kind of its bus unless that is CAN
     bool isSoftPlc = false;
-    /// How many messages with process data were sent to the device and received from it in the last
-    /// statistics window (see TWFauto::Statistics). Empty for a device of the soft PLC, whose messages are
-    /// not counted.
+    /// How many messages with process data were sent to the device and received from it in the last period of
+    /// the statistics, which is usually one second long (see TWFauto::Statistics). Empty for a device of the
+    /// soft PLC, whose messages are not counted.
     std::string traffic;
   };
   /// A function block of a gateway.
@@ -59,11 +59,13 @@ struct TWFautoFigures {
   /// The labels of `plcTraffic` and of `Plc::transmitTimes`.
   static constexpr const char* plcTrafficLabel = "Total tx/rx:";
   static constexpr const char* plcTimesLabel = "Tx- Avg / Peak:";
-  /// Two counts of the last statistics window. The first counts the changed outputs that were dropped because
+  /// Two counts of the last period of the statistics, which is usually one second long. They are not the
+  /// whole traffic that the label promises. The first counts the changed outputs that were dropped because
   /// their device was not connected. The second counts the changed inputs that were taken from the soft PLC,
   /// from all its boards together.
   std::string plcTraffic;
   std::vector<Plc> plcs;
-  /// Sets the transmit times of the first soft-PLC board to 0. Those of the other boards stay.
+  /// Answers a click on the transmit times of a soft-PLC board, and sets those of the first board to 0. They
+  /// are 0 already, because nobody measures these times (see PLC::Statistics).
   static void ResetPlcStatistics();
 };

@@ -14,8 +14,8 @@ class TWFhttpresource;
 struct TWFautoFigures;
 
 /// Shows the times of the automation cycle, the traffic of its buses, and all controllers, drivers and
-/// function blocks. A click on a greatest time sets it to 0. A click on a controller, driver or function
-/// block opens the monitor of that object, or closes it.
+/// function blocks. A click on the greatest average cycle time, or on the greatest single one, sets that time
+/// to 0. A click on a controller, driver or function block opens the monitor of that object, or closes it.
 class TWFautoMonitor final : public HUDwnd {
  public:
   /// Opens the window, or closes it when it is open.
@@ -30,25 +30,33 @@ class TWFautoMonitor final : public HUDwnd {
   /// Returns the lines of the window with their present values. The values are empty until the cycle has run.
   [[nodiscard]] std::vector<Line> Lines();
 
-  // These write the monitor's web page: WriteHtml the table with its labels, WriteJson the values, which the
-  // page asks for again and again. Any thread may call them.
+  /// Writes the table of the monitor's web page, whose cells get their values from WriteJson. Any thread may
+  /// call.
   static void WriteHtml(TWFhttpresource& page);
+  /// Writes the present values, each with the id of its cell. The monitor's web page asks for them again and
+  /// again. Any thread may call.
   static void WriteJson(TWFhttpresource& page);
 
  private:
-  // These add the lines of all controllers, of all drivers, and of all gateways with their function blocks.
+  /// Adds a line for each controller. A click on the line opens or closes the monitor of that controller.
   void AddPids(std::vector<Line>& lines, const TWFautoFigures& figures);
+  /// Adds a line for each driver that has a device. A click on the line opens or closes the driver's monitor.
   void AddDrivers(std::vector<Line>& lines, const TWFautoFigures& figures);
+  /// Adds the load of each gateway, and a line for each of its function blocks. A click on such a line opens
+  /// or closes the monitor of that block.
   void AddGateways(std::vector<Line>& lines, const TWFautoFigures& figures);
 
   void Update() override;
+  /// Draws what stands still: the labels of the lines and the titles of the groups. DrawValues draws the
+  /// values, which change.
   void DrawFrame(TWFdc& dc) override;
   void DrawValues(TWFdc& dc) override;
   void OnClick(bool withControlKey, TWFpoint point) override;
 
   /// The lines as they were at the last refresh of the window.
   std::vector<Line> lines_;
-  // The monitors that a click on a line opens. Each belongs to the number of its line.
+  // The monitors that are opened and closed by clicks on lines of this window. The key is the number of the
+  // line.
   std::map<int, TWFpidMonitor> pidMonitors_;
   std::map<int, TWFdrvMonitor> drvMonitors_;
   std::map<int, TWFfbMonitor> fbMonitors_;

@@ -31,6 +31,8 @@ std::vector<HUDwnd::TitleButton> TWFchart::ChartButtons() const {
 }
 
 void TWFchart::OnTitleButton(int index) {
+  // The first button, "LOG", has the index 0. In a chart it has no function, so a press on it changes
+  // nothing.
   if (index >= firstPeriodButton) {
     period_ = periods_.at(index - firstPeriodButton);
   } else if (index >= firstZoomButton) {
@@ -49,11 +51,12 @@ void TWFchart::DrawLegendValue(TWFdc& dc, int row, std::string_view text) {
 }
 
 int TWFchart::YOf(double percent) const {
-  // Values beyond the plot are drawn at most this many pixels from its middle. That is so far outside that it
+  // Values beyond the plot are drawn at most this many pixels from its middle. Without this limit the
+  // subtraction at the end of this function could overflow. The limit lies so far outside the plot that it
   // hardly changes the slope of the line towards such a value.
   constexpr int farthest = 10'000;
-  // The plot reaches from -100 to 100 percent at a zoom of 100, and shows less at other zooms. 200 percent
-  // always take `pixelsFor200` pixels, even if that is more than the plot's height.
+  // The plot shows the values from -`zoom_` to `zoom_` percent. `pixelsFor200` is the height that the values
+  // from -100 to 100 percent would take at this zoom. Only at a zoom of 100 is that the plot's own height.
   const int pixelsFor200 = plot_.height * 100 / zoom_;
   const int above = plat::clamp_to_integer<int>(percent * pixelsFor200 / 200);
   return plot_.height / 2 - std::clamp(above, -farthest, farthest);
@@ -68,6 +71,8 @@ void TWFchart::FillPlot(TWFdc& dc, const TWFrect& rect, TWFcolour colour) const 
 }
 
 void TWFchart::DrawScale(TWFdc& dc) const {
+  // Half the height of a number of the scale, and how far a number may stand out of the plot. Both are in
+  // pixels.
   constexpr int halfText = 6, overhang = 2;
   Fill(dc, {plotLeft, plotTop, plotLeft + plot_.width, plotTop + plot_.height}, plotGround);
   dc.SelectFont(SmallFont());
@@ -76,12 +81,13 @@ void TWFchart::DrawScale(TWFdc& dc) const {
     const int y = YOf(percent);
     if (y < 0 || y > plot_.height) continue;
     FillPlot(dc, {0, y, plot_.width, y + 1}, grey);
-    // A number stands beside the middle of its line. Those at the upper and lower edge move into the plot.
+    // The middle of a number stands at the height of the number's line. Only the numbers at the plot's upper
+    // and lower edge are moved inwards.
     const int top = plotTop + std::clamp(y - halfText, -overhang, plot_.height - 2 * halfText + overhang);
     dc.DrawText(std::to_string(percent), {plotLeft, top, plotLeft + scaleWidth - 1, top + 2 * halfText},
                 DT_RIGHT | DT_SINGLELINE | DT_VCENTER);
   }
-  dc.SetTextColor(white);
+  dc.SetTextColor(white);  // for the legend, which the caller draws next
 }
 
 void TWFchart::DrawMark(TWFdc& dc, int x, TWFcolour colour) const {
@@ -99,5 +105,5 @@ void TWFchart::DrawCurve(TWFdc& dc, std::span<const TWFpoint> points, TWFcolour 
   }
   dc.SetClip(plotLeft + scaleWidth, plotTop, plot_.width - scaleWidth, plot_.height, TWFdc::set);
   dc.DrawPolyline(corners, {colour});
-  dc.SetClip(0, 0, 0, 0, TWFdc::set);
+  dc.SetClip(0, 0, 0, 0, TWFdc::set);  // drawing is no longer limited to the plot
 }

@@ -16,8 +16,8 @@ constexpr std::size_t mostColumns = 8, mostRows = 64;
 /// The title and its buttons need the width of two columns.
 constexpr int leastColumns = 2;
 
-/// The title bar's buttons that do not set the debug level. Buttons 0 to 5 set the driver's debug level to
-/// their number.
+/// The title bar's buttons that do not set the debug level, which tells how much the driver logs. Buttons 0
+/// to 5 set the debug level to their number.
 enum Button { txButton = 6, rxButton, dictionaryButton };
 
 /// Grey levels of a field's text: right after a change of the value, and some time later. A forced field is
@@ -33,8 +33,9 @@ void TWFdrvMonitor::Open(int x, int y, const std::shared_ptr<TWFdrv>& driver) {
   if (driver->GetIoList().rows.empty()) return;
   driver_ = driver;
   name_ = driver->Name();
+  // Forgets how brightly the fields were shown, so that all fields with another value than 0 light up once.
   fades_.clear();
-  Update();
+  Update();  // works out the size of the window
   HUDwnd::Open({x, y}, Size(), name_, {.refreshMs = 100, .titleFormat = DT_LEFT});
 }
 
@@ -42,9 +43,11 @@ TWFdrvPtr TWFdrvMonitor::FindDriver() const {
   const TWFdrvPtr shown = driver_.lock();
   const std::vector<TWFdrvPtr> drivers = TheAutomation ? TheAutomation->Drivers() : std::vector<TWFdrvPtr>();
   if (std::ranges::count(drivers, shown) != 0) return shown;
+  // The window shows the data of a driver's device, so the new driver must have a device, too.
   const auto namesake = std::ranges::find_if(
       drivers, [&](const TWFdrvPtr& one) { return one->device && one->Name() == name_; });
-  // Without a new driver the old one stays, because its last values may tell why the machine has stopped.
+  // Without a new driver the old one is still shown, because its last values may tell why the machine has
+  // stopped. The machine object keeps the old drivers until its next start.
   return namesake == drivers.end() ? shown : *namesake;
 }
 
@@ -52,7 +55,7 @@ void TWFdrvMonitor::Update() {
   const TWFdrvPtr driver = FindDriver();
   driver_ = driver;
   columns_ = driver ? UI_ReadIo(*driver) : std::vector<TWFioGroup>();
-  // Without a driver the window keeps its size.
+  // Without a driver there is nothing to show, and the window keeps its size.
   if (columns_.empty()) return;
   columns_.resize(std::min(columns_.size(), mostColumns));
   std::size_t rows = 0;
@@ -67,8 +70,9 @@ void TWFdrvMonitor::Update() {
 void TWFdrvMonitor::DrawFrame(TWFdc& dc) {
   const TWFdrvPtr driver = driver_.lock();
   if (!driver) return;
-  // "LOG" stands for the debug level 0, and is lit at all other levels. The buttons behind it are lit at
-  // their own level.
+  // "LOG" sets the debug level to 0, at which the driver logs least, and is lit at all other levels. The
+  // buttons "1" to "5" set the level of that number, and are lit at that level. `txButton` is the index of
+  // the button behind them.
   const int level = driver->debugLevel;
   std::vector<TitleButton> buttons = {{"LOG", level != 0}};
   for (int one = 1; one < txButton; ++one) buttons.push_back({std::to_string(one), one == level});
@@ -90,18 +94,18 @@ void TWFdrvMonitor::DrawValues(TWFdc& dc) {
 TWFcolour TWFdrvMonitor::FadedColour(const TWFioCell& cell, int column, int row) {
   if (cell.kind == TWFioCell::title) return white;
   Fade& fade = fades_[{column, row}];
-  // The field is drawn at its present level, and gets one level darker with each refresh.
   if (std::exchange(fade.value, cell.value) != cell.value) fade.level = changedLevel;
   const int level = std::exchange(fade.level, std::max(fade.level - 1, restingLevel));
   return cell.isForced ? forcedColour : UI_RGB(level, level, level);
 }
 
 void TWFdrvMonitor::DrawIo(TWFdc& dc, const TWFioCell& cell, int x, int row) {
+  // A title, and the row that shows a whole object, consist of a single text.
   if (cell.kind != TWFioCell::field) return DrawCell(dc, cell.text, x, x + 153, row, DT_LEFT);
+  // A single bit shows its place in the object, and its value as a lamp, which is white for 1.
   DrawCell(dc, cell.name, x, x + 90, row, DT_RIGHT);
   DrawCell(dc, cell.IsBit() ? fmt::format("bit {}", cell.bits.offset) : cell.text, x + 90, x + 150, row,
            DT_RIGHT);
-  // A single bit also has a lamp, which is white for 1.
   if (!cell.IsBit()) return;
   dc.DrawEllipse({x + 95, RowTop(row) + 3, x + 104, RowTop(row) + 12},
                  {.fill = cell.value != 0 ? white : grey, .outline = TWFpen{light}});
@@ -113,9 +117,9 @@ void TWFdrvMonitor::OnClick(bool withControlKey, TWFpoint point) {
   if (!driver || column >= std::ssize(columns_) || row >= std::ssize(columns_[column])) return;
   const TWFioCell& cell = columns_[column][row];
   if (withControlKey) {
-    UI_ToggleForce(*driver, cell);
+    UI_ToggleForce(*driver, cell);  // does nothing for a row that is no field, such as a title
   } else if (cell.IsBit()) {
-    UI_InvertForcedValue(*driver, cell);
+    UI_InvertForcedValue(*driver, cell);  // does nothing for a bit that is not forced
   } else if (cell.isForced) {
     AskForValue(cell, column, row);
   }
@@ -123,8 +127,8 @@ void TWFdrvMonitor::OnClick(bool withControlKey, TWFpoint point) {
 
 void TWFdrvMonitor::AskForValue(const TWFioCell& cell, int column, int row) {
   const int x = column * columnWidth;
-  // The number is meant for the driver that is shown now. If that driver is gone before Enter, the number is
-  // dropped.
+  // The number that the engineer types is meant for the driver that is shown now. If that driver is gone when
+  // he presses Enter, the number is dropped.
   TWFdrvMonitorEditBox::Open(*Window(), {x + 100, RowTop(row), x + 156, RowTop(row + 1)}, TitleFont(),
                              [meant = driver_, cell](std::int64_t value) {
                                if (const auto driver = meant.lock()) UI_SetForcedValue(*driver, cell, value);
@@ -146,8 +150,10 @@ void TWFdrvMonitor::OnTitleButton(int index) {
       DumpDictionaries(*driver);
       break;
     default:
+      // The buttons "LOG" and "1" to "5" set the debug levels 0 to 5, which are also their indices.
       driver->debugLevel = index;
   }
+  // The settings are kept for the program's next start.
   if (TheAutomation) TheAutomation->SaveDebugFlags();
 }
 

@@ -14,8 +14,8 @@ class TWFdrvMonitorEditBox : public QLineEdit {
   /// Takes the number that was typed.
   using Taker = std::function<void(std::int64_t value)>;
 
-  /// Opens a box at this place of the window, which then owns it. A box that is already open there is closed.
-  /// `take` is called at Enter, with 0 for a text that is no number.
+  /// Opens a box at this place of the window, which then owns it. A box that is already open in the window is
+  /// closed. `take` is called at Enter, with 0 for a text that is no number of 64 bits.
   static void Open(QWidget& window, const TWFrect& place, const TWFfont& font, Taker take);
 
   TWFdrvMonitorEditBox(QWidget& window, Taker take);

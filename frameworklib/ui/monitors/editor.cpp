@@ -64,13 +64,16 @@ std::uint32_t Restyled(std::uint32_t style, int row) {
   return flag >= 0 && flag < std::ssize(flags) ? style ^ flags[flag] : style;
 }
 
-/// Moves two opposite edges of a control by `by` pixels, or only the one that is held. `begin` is the left or
-/// upper edge. The move ends earlier if the control would otherwise begin left of the panel or above it, or
-/// become shorter than 1 pixel. `limit` is the width or height of the panel.
+/// Moves one edge of a control, or two opposite edges together: those that the pointer holds. `begin` is the
+/// left or upper edge, and `end` the right or lower one. The edges move by `by` pixels, to the right or down
+/// when `by` is positive. The move can end earlier, at a border of the panel or at the opposite edge. `limit`
+/// is the width or height of the panel.
 void ShiftSide(int& begin, int& end, bool holdsBegin, bool holdsEnd, int by, int limit) {
-  // A control that moves as a whole may overhang the panel, but not leave it.
+  // `begin` can go from 0 to the last pixel before `end`. In a control that moves as a whole, `begin` can go
+  // to the last pixel of the panel, so the control may stand out of the panel at the right or below.
   if (holdsBegin) by = std::max(std::min(by, (holdsEnd ? limit : end) - 1 - begin), -begin);
-  // An edge that moves alone stops at the end of the panel.
+  // When `end` moves alone, it can go from 1 pixel behind `begin` to the end of the panel. If it lies beyond
+  // the panel already, it can't move further out.
   if (holdsEnd && !holdsBegin) by = std::max(std::min(by, std::max(limit - end, 0)), begin + 1 - end);
   if (holdsBegin) begin += by;
   if (holdsEnd) end += by;
@@ -83,9 +86,9 @@ void UIeditor::Open() {
   isActive_ = true;
   showBorders_ = true;
   selectedId_ = 0;
-  // The page is built anew with the borders of its widgets. The editor's window opens to the right of the
-  // panel.
+  // The empty name has the panel build the current page anew, now with borders around its widgets.
   panel_.ShowPage("");
+  // The editor's window is to stand to the right of the panel. UI_GetScreenWidth returns the panel's width.
   HUDwnd::Open({UI_GetScreenWidth() + 10, 10}, windowSize, "UI Editor", {});
 }
 
@@ -131,6 +134,7 @@ void UIeditor::SizeSelected(int dx, int dy) {
 void UIeditor::Shift(const TWFrect& from, int edges, int dx, int dy) {
   const TWFwidget* const widget = Selected();
   if (!widget) return;
+  // UI_GetScreenWidth and UI_GetScreenHeight return the size of the panel.
   TWFrect to = from;
   ShiftSide(to.left, to.right, edges & TWFwidget::leftEdge, edges & TWFwidget::rightEdge, dx,
             UI_GetScreenWidth());
@@ -146,8 +150,8 @@ void UIeditor::Override(const TWFwidget& widget, const TWFrect& rect, std::uint3
   // of the page's grid.
   const auto pixels = [](int count) { return TWFwndApi::pixels + std::max(count, 0); };
   const int width = rect.right - rect.left;
-  // Some lamps begin left of their declared place (see TWFwidget::Overhang), and the page takes the declared
-  // place.
+  // Some lamps begin left of their declared place (see TWFwidget::Overhang). The page takes the declared
+  // place, so the overhang is added to the left edge.
   widget.ownerPage->SetLayoutOverride(widget.id, pixels(rect.left + TWFwidget::Overhang(style, width)),
                                       pixels(rect.top), pixels(width), pixels(rect.bottom - rect.top), style);
 }
@@ -158,11 +162,14 @@ void UIeditor::OnClick(bool /*withControlKey*/, TWFpoint point) {
     plat::Shared<bool>& isOn = this->*options[option].isOn;
     isOn = !isOn;
   }
+  // Without a selected widget the rows below the options are not drawn, so a click there means nothing.
   if (const TWFwidget* widget = Selected()) {
     if (row == saveRow) {
       SaveLayouts();
     } else if (row != removeRow) {
-      // A click on any other row makes an override, even if it changes nothing.
+      // A click on any other row enters the widget into its page's layout, with its present place and the new
+      // style. That also happens when the row stands for no style, such as the row of an option. The widget
+      // then looks as before.
       Override(*widget, RectOf(*widget), Restyled(widget->style, row));
     } else if (widget->ownerPage) {
       widget->ownerPage->RemoveLayoutOverride(widget->id);
@@ -179,7 +186,8 @@ void UIeditor::SaveLayouts() {
 }
 
 void UIeditor::ShowChange() {
-  // The page is built anew while the finger may still drag the widget, so the press has to go on.
+  // The finger may still drag the widget while the page is built anew. So the press must not end with the old
+  // page.
   panel_.KeepPressDuring([this] { panel_.ShowPage(""); });
   Repaint();
 }
@@ -204,6 +212,8 @@ void UIeditor::DrawFrame(TWFdc& dc) {
 
 void UIeditor::DrawSelection(TWFdc& dc, const TWFwidget& widget) {
   const std::uint32_t style = widget.style;
+  // OnClick tells the rows apart by their numbers in `Row`. So these texts have to stand in that order, and
+  // the last one right above `firstFlagRow`, where the flags begin.
   int row = widgetRow;
   for (const std::string& text :
        {"Widget: " + widget.name, fmt::format("POS X: {}", widget.x), fmt::format("POS Y: {}", widget.y),
@@ -239,5 +249,6 @@ void UIeditor::Decorate(TWFdc& dc, const TWFwidget& widget) const {
   if (showAuthLevel_ && level != 0) tag(fmt::format("level {}", level), blue);
   if (checkTranslation_ && !TheApp->IsTranslated(widget.GetRawCaption())) tag("not translated", red);
   dc.SelectFont(before);
+  // The selected widget gets a yellow border, and any other widget a black one.
   if (showBorders_) dc.DrawOutline(rect, {widget.id == selectedId_ ? yellow : 0});
 }

@@ -21,8 +21,8 @@ class UIeditor final : public HUDwnd {
   /// Opens the editor, or closes it when it is open.
   void Open();
   void Close() override;
-  /// Closes the editor and switches all its options off. The panel calls this when it loads the pictures of a
-  /// skin.
+  /// Closes the editor and switches all its options off. The panel calls this when it loads a skin, because
+  /// it then also replaces the layouts that the editor has been changing.
   void Reset();
 
   /// Returns the selected widget. Returns null while the editor is closed, no widget is selected, or the
@@ -31,7 +31,7 @@ class UIeditor final : public HUDwnd {
 
   // While the editor is open, the panel calls these when the pointer presses a widget, moves and is released.
   /// Selects the widget. If the widget is selected already, the pointer takes hold of its edges: of those
-  /// near `point`, or of all when the point lies further inside.
+  /// near `point`, or of all when the point lies further inside. Drag then moves the held edges.
   void Press(TWFwidget& widget, TWFpoint point);
   /// Moves the held edges along with the pointer.
   void Drag(TWFpoint point);
@@ -55,7 +55,7 @@ class UIeditor final : public HUDwnd {
   struct Option;
   static const Option options[];
 
-  /// What a drag holds.
+  /// What the pointer holds during a drag.
   struct Grip {
     int edges = 0;   ///< the held edges, as bits of TWFwidget::Edge
     TWFpoint point;  ///< where the drag began
@@ -67,20 +67,24 @@ class UIeditor final : public HUDwnd {
   void DrawSelection(TWFdc& dc, const TWFwidget& widget);
   /// Draws the text of a row in white. The text of a switch that is off is nearly black.
   void DrawRow(TWFdc& dc, int row, const std::string& text, bool isOn = true);
+  /// Answers a click on a row of the editor's window. The click switches an option, changes the style of the
+  /// selected widget, gives the widget back its declared place, or saves the layouts.
   void OnClick(bool withControlKey, TWFpoint point) override;
 
   /// Moves the given edges of the selected widget by `dx` and `dy` pixels from where they are in `from`. The
   /// edges are bits of TWFwidget::Edge.
   void Shift(const TWFrect& from, int edges, int dx, int dy);
-  /// Gives a widget another place and style than its page declares. The page uses them each time it is shown.
+  /// Gives a widget another place and style than its page declares. `rect` is in pixels of the panel. The
+  /// page uses the new place and style each time it is shown.
   static void Override(const TWFwidget& widget, const TWFrect& rect, std::uint32_t style);
-  /// Writes the layouts of all pages that are shown into their files.
+  /// Writes the layout of the page that the panel shows, and those of the pages that are embedded in it, each
+  /// into its file.
   void SaveLayouts();
-  /// Builds the page anew, so that it shows its changes, and draws the editor's own window.
+  /// Builds the current page anew, so that a change of its widgets shows, and draws the editor's own window.
   void ShowChange();
 
   TWFpanel& panel_;
-  plat::Shared<bool> isActive_ = false;  ///< the editor is open
+  plat::Shared<bool> isActive_ = false;  ///< true while the editor is open
   plat::Shared<int> selectedId_ = 0;     ///< the id of the selected widget, or 0
 
   // The states of the options; `options` has their names.

@@ -21,7 +21,7 @@ void TWFfbMonitor::Open(int x, int y, const std::shared_ptr<IOB_FB>& block) {
   if (!block) return;
   block_ = block;
   name_ = block->Name();
-  Update();
+  Update();  // works out the size of the window
   HUDwnd::Open({x, y}, Size(), name_, {.refreshMs = 100});
   block->SetOutputMode(reportsEveryMs);
 }
@@ -33,7 +33,8 @@ void TWFfbMonitor::Close() {
 
 std::vector<TWFfbMonitor::Row> TWFfbMonitor::Rows(const IOB_FB& block) {
   std::vector<Row> rows;
-  // Adds a group of rows, with an empty row before it. `labelEnd` is put behind each label.
+  // Adds a group of rows, with an empty row between it and the group before. `labelEnd` is put behind each
+  // label. Only the block's inputs and results, which are in `display.values`, have a colon there.
   const auto add = [&](const std::vector<IOB_FB::Shown>& group, std::string_view labelEnd) {
     if (!rows.empty() && !group.empty()) rows.emplace_back();
     for (const auto& [name, value, isReal] : group) {
@@ -41,6 +42,7 @@ std::vector<TWFfbMonitor::Row> TWFfbMonitor::Rows(const IOB_FB& block) {
                       isReal ? fmt::format("{:.4f}", std::bit_cast<float>(value)) : std::to_string(value)});
     }
   };
+  // `computed` holds further figures, which were computed from the values of the block.
   const IOB_FB::Display display = block.UpdateDisplay();
   add(display.values, ":");
   add(display.computed, "");
@@ -57,7 +59,8 @@ std::shared_ptr<IOB_FB> TWFfbMonitor::FindBlock() const {
       if (!namesake && block->Name() == name_) namesake = block;
     }
   }
-  // A new block counts only while the cycle runs, because its gateway does not know it earlier.
+  // During a restart the new block is not taken before the cycle runs. Until then the gateway may not have
+  // the block yet, so it could not be asked for the block's values.
   return namesake && TheAutomation && TheAutomation->IsRunning() ? namesake : shown;
 }
 
@@ -68,7 +71,8 @@ void TWFfbMonitor::Update() {
     for (Row& row : rows_) row.value.clear();
     return;
   }
-  // A new block has to be asked for its reports, too.
+  // After a restart of the machine FindBlock returns a new block. The gateway then has to be told to report
+  // the values of that block.
   if (std::exchange(block_, block).lock() != block) block->SetOutputMode(reportsEveryMs);
   rows_ = Rows(*block);
   Resize({windowWidth, HeightFor(static_cast<int>(rows_.size()))});

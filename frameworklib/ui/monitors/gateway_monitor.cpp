@@ -36,7 +36,7 @@ constexpr struct Figure {
 
 void TWFgatewayMonitor::Open() {
   if (IsOpen()) return Close();
-  Update();
+  Update();  // works out the size of the window
   HUDwnd::Open({100, 100}, Size(), "IOB204 Monitor", {.refreshMs = 250});
 }
 

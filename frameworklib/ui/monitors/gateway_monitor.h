@@ -6,9 +6,9 @@
 
 #include "frameworklib/ui/monitors/hud_wnd.h"
 
-/// Shows the load and the temperature of all gateways, each in a column of its own. Two of the rows tell how
-/// many PDOs (messages with process data) were sent to the gateway together at most, and how many came
-/// together. A click on such a number sets it to 0.
+/// Shows the load and the temperature of all gateways, each in a column of its own. Two of the rows tell the
+/// greatest number of PDOs (process-data objects) that were sent to the gateway at once, and that came from
+/// it at once. A click on such a number sets it to 0.
 class TWFgatewayMonitor final : public HUDwnd {
  public:
   /// Opens the window, or closes it when it is open.

@@ -17,8 +17,11 @@ class TWFgraph final : public TWFchart {
   ~TWFgraph() override;
 
   // AddTrace and RemoveTraces are for any thread but that of the automation cycle.
-  /// Adds a word to those that the graph shows. TWFrecorder::AddTrace tells what the arguments mean. The word
-  /// must live until RemoveTraces has removed it. A null name removes all traces.
+  /// Adds a word to those that the graph shows. If neither limit is negative, the curve stands at 0 percent
+  /// when the word has the value `minimum`, and at 100 percent when it has the value `maximum`.
+  /// TWFrecorder::AddTrace tells how negative limits count, and when no word is added. With `onRequest` the
+  /// word is not recorded, and the legend shows only its present value. The word must live until RemoveTraces
+  /// has removed it. A null name removes all traces, as RemoveTraces does.
   void AddTrace(const char* name, const TWFrecorder::Word* data, int minimum, int maximum,
                 bool onRequest = false);
   /// Removes all traces with their records. To be called before the words of the traces are freed.
@@ -28,12 +31,14 @@ class TWFgraph final : public TWFchart {
   /// Opens the window with its corner at this place of the screen. Does nothing while the window is open.
   void Open(int x, int y);
   void Close() override;
-  /// Returns the value of the selected trace at the place of the last click. Returns nothing while the graph
-  /// records, while it has a time scale, or when there is no record at that place.
+  /// Returns the value that the selected trace has at the place of the last click. The value counts from the
+  /// trace's minimum, and is not exact (see TWFrecorder::Recording::ValueAt). Returns nothing when no trace
+  /// is selected or no record lies at that place. Also returns nothing while the graph records, and while it
+  /// draws the records at their times ("T/S").
   [[nodiscard]] std::optional<std::int64_t> ReadOut() const;
 
-  /// Records the present values once. Does nothing while the recording is stopped. Called by the sampling
-  /// thread.
+  /// Records the present values once. Does nothing while the recording is stopped. This function is called by
+  /// the sampling thread, and not by the GUI thread.
   void Sample() override;
 
  private:
@@ -53,6 +58,8 @@ class TWFgraph final : public TWFchart {
   /// Draws the curves of all visible traces. `columns` has the x of each record in the plot, from the newest
   /// back.
   void DrawTraces(TWFdc& dc, const std::vector<int>& columns);
+  /// Answers a click on the legend, which can show, hide or select a trace, or start and stop the recording.
+  /// A click into the plot tells where ReadOut reads a value.
   void OnClick(bool withControlKey, TWFpoint point) override;
   void OnTitleButton(int index) override;
 

@@ -54,27 +54,28 @@ class HUDwnd {
   struct Look {
     int refreshMs = 500;               ///< the time between two refreshes
     unsigned titleFormat = DT_CENTER;  ///< how the title lies in its bar
-    bool isOpaque = false;             ///< else what lies below the window shines through a little
+    bool isOpaque = false;             ///< if false, what lies below the window shines through a little
   };
   /// Opens the window with its upper left corner at `place` on the screen. With an x below 0, the window's
-  /// right edge lies so many pixels left of the screen's right edge. With a y below 0, the lower edges lie so
-  /// far apart. Does nothing while the window is open.
+  /// right edge lies so many pixels left of the screen's right edge. With a y below 0, the window's lower
+  /// edge lies so many pixels above the screen's lower edge. On the panel computer `place` does not
+  /// count: the window opens over the panel's upper left corner. Does nothing while the window is open.
   void Open(TWFpoint place, TWFsize size, std::string_view title, const Look& look);
   /// Sets the size that the window has from its next drawing on.
   void Resize(TWFsize size);
   [[nodiscard]] TWFsize Size() const { return size_; }
   [[nodiscard]] static TWFsize ScreenSize();
 
-  // These are what each window does in its own way. At every refresh Update, DrawFrame and DrawValues are
-  // called, in this order.
+  // Each window overrides those of the next functions that it needs. At every refresh Update, DrawFrame and
+  // DrawValues are called, in this order.
   /// Reads what the window is to show. May call Resize.
   virtual void Update() {}
-  /// DrawFrame draws what stands still, such as labels, and DrawValues what changes. Either begins with white
-  /// text in the title font.
+  /// DrawFrame draws what stands still, such as labels, and DrawValues what changes. When either is called,
+  /// white and the title font are selected for texts.
   virtual void DrawFrame(TWFdc& /*dc*/) {}
   virtual void DrawValues(TWFdc& /*dc*/) {}
-  /// Takes one sample of what the window records. Only for a window that calls this function on a thread of
-  /// its own.
+  /// Takes one sample of what the window records. This class never calls the function: a window that records
+  /// calls it on a thread of its own.
   virtual void Sample() {}
   // The window is drawn anew after each call of OnClick and OnTitleButton.
   /// Called at a press below the title bar. `point` is its place in the window.
@@ -83,39 +84,42 @@ class HUDwnd {
   virtual void OnTitleButton(int /*index*/) {}
 
   // These help to draw.
-  // `black` is not quite black, but looks so.
+  // `black` is for dark texts and grounds. It looks the same as pure black, which is 0.
   static constexpr TWFcolour white = 0xFFFFFF, light = 0xC8C8C8, grey = 0x808080, black = 0x010101;
   [[nodiscard]] static TWFfont TitleFont();
   [[nodiscard]] static TWFfont SmallFont();
   /// Fills the rectangle with a colour that covers everything below.
   static void Fill(TWFdc& dc, const TWFrect& rect, TWFcolour colour);
-  /// Draws a text between the x `left` and the x `right` of a row. A text that is too wide gets a smaller
-  /// font.
+  /// Draws a text in a row, between the x `left` and the x `right`. `format` tells where the text lies
+  /// between them, such as DT_RIGHT. A text that is too wide gets a smaller font.
   static void DrawCell(TWFdc& dc, std::string_view text, int left, int right, int row, unsigned format);
   /// Draws a small box with a label, which looks like a button of the title bar. SwitchWidth returns the
   /// width of the box. Both functions leave the small font selected.
   static void DrawSwitch(TWFdc& dc, const TitleButton& button, TWFpoint corner);
   [[nodiscard]] static int SwitchWidth(TWFdc& dc, std::string_view label);
-  /// Draws the buttons at the right end of the title bar, and notes their places for presses. For DrawFrame.
+  /// Draws the buttons at the right end of the title bar, and notes their places, so that presses find them.
+  /// To be called by DrawFrame.
   void DrawTitleButtons(TWFdc& dc, std::span<const TitleButton> buttons);
   /// Draws a vertical line between neighbouring columns.
   void DrawColumnLines(TWFdc& dc, int columnWidth) const;
 
  private:
-  /// Qt's side of the window.
+  /// The window as Qt shows it.
   class Frame;
 
   /// Calls Update, draws the whole window in memory and hands the picture to the frame.
   void Draw();
   /// Draws the grey ground, the title bar and the circle that closes the window.
   void DrawGround(TWFdc& dc) const;
-  /// Answers a press. Returns false when the press has begun to drag the window.
+  /// Answers a press. Returns false for a press on a free part of the title bar. The caller then lets the
+  /// pointer drag the window.
   bool Press(bool withControlKey, TWFpoint point);
   /// Notes that the window is gone.
   void ForgetWindow();
 
   plat::Shared<bool> isOpen_ = false;
-  /// The open window, or null. Qt destroys the window, because it may be closed from inside its own events.
+  /// The open window, or null. The window is not destroyed here but by Qt, some time after it was closed,
+  /// because one of the window's own events may have closed it.
   Frame* frame_ = nullptr;
   TWFsize size_;
   std::string title_;

@@ -20,37 +20,50 @@ struct Force {
   std::uint64_t present;   ///< the object as the driver sees it, or gives it to the device
   std::uint64_t unforced;  ///< the object as it would be without a force
   bool isPermanent;        ///< the field can't be released, because the program runs without buses
-  ACC_FIELD bits;
+  ACC_FIELD bits;          ///< the field's place in the object
 
   [[nodiscard]] bool IsOn() const { return isPermanent || (~mask & bits.Mask()) != 0; }
+  /// Puts the number `field` into the field's bits of `value`.
   void Put(std::int64_t field) const { value = bits.With(value, field); }
 };
 
-/// Returns what is needed to force the field. Returns nothing for a row that is no field.
+/// Returns what is needed to force the field: the two words by which the cycle forces bits of an object, and
+/// what the object holds now. Returns nothing for a row that is no field.
 std::optional<Force> ForceOf(const TWFdrv& driver, const TWFioCell& cell) {
   if (!driver.device || cell.kind != TWFioCell::field || cell.number < 1 || cell.number > ACC_DEV::maxPdos) {
     return std::nullopt;
   }
+  // An object that the driver sends and one that it receives both have a `mask` with a 0 for each forced bit,
+  // and a `set` with the values of these bits.
   if (cell.transmitted) {
+    // `data` holds what the driver wants to send. A force changes only what is really sent, and not `data`.
+    // So `given` is both the present and the unforced value. This field can always be released.
     ACC_TXPDO& pdo = driver.device->txPdos[cell.number - 1];
     const std::uint64_t given = pdo.data->Load();
-    return Force{pdo.mask, pdo.set, given, given, false, cell.bits};
+    return Force{pdo.mask, pdo.set, /*present=*/given, /*unforced=*/given, /*isPermanent=*/false, cell.bits};
   }
-  // Without buses no device sends anything, and each cycle takes what stands in `latest`. So the value is set
-  // there.
+  // `latest` is what the device has sent last. Each cycle takes the value from there, forces bits, and gives
+  // the result to the driver in `data`. Without buses no device sends anything, so a value that is written
+  // into `latest` itself stays. Each received field then counts as forced, and can't be released.
   ACC_RXPDO& pdo = driver.device->rxPdos[cell.number - 1];
   const bool hasNoBus = TheApp->debugAutomation;
-  return Force{pdo.mask, hasNoBus ? pdo.latest : pdo.set, pdo.data->Load(), pdo.latest, hasNoBus, cell.bits};
+  return Force{pdo.mask,
+               hasNoBus ? pdo.latest : pdo.set,
+               /*present=*/pdo.data->Load(),
+               /*unforced=*/pdo.latest,
+               /*isPermanent=*/hasNoBus,
+               cell.bits};
 }
 
 /// Returns a row of the driver's table with its present value and text.
 TWFioCell ReadCell(const TWFdrv& driver, const TWFioList::Row& row) {
   TWFioCell cell{row, 0, row.name};
   if (row.kind == TWFioCell::title) return cell;
-  // A table may name more bits than an object has. The field that begins behind the last bit is shown from
-  // bit 0 on again.
+  // A table may name more bits than an object has. The fields beyond the last bit are shown all the same, and
+  // repeat the object's bits from bit 0 on.
   cell.bits.offset %= ACC_FIELD::imageBits;
-  // Only numbers of a usual size are shown with a sign.
+  // A number of 8, 16 or 32 bits has a sign if the table says so. A number of 64 bits is always shown with
+  // its sign, and any other number without one.
   cell.bits.isSigned &= row.bits.width == 8 || row.bits.width == 16 || row.bits.width == 32;
   cell.value = driver.GetIoValue(cell);
   if (row.kind == TWFioCell::field) {
@@ -79,14 +92,17 @@ std::vector<TWFioGroup> UI_ReadIo(const TWFdrv& driver) {
 void UI_ToggleForce(TWFdrv& driver, const TWFioCell& cell) {
   const auto force = ForceOf(driver, cell);
   if (!force || force->isPermanent) return;
-  // The cycle may read the words between any two of these steps. So `value` holds the present bits before
-  // they are cut out of the mask, and still holds the unforced ones when they are let through again.
-  // Otherwise the cycle could find a mixture of two values.
+  // The cycle computes (unforced & mask) | value, also between any two of these steps. In this order the
+  // cycle finds either the forced or the unforced value of the field, unless the unforced value changes just
+  // then.
   if (force->IsOn()) {
+    // The field is released. `value` gets the unforced bits before the mask lets them through, and is cleared
+    // after that.
     force->Put(cell.bits.Of(force->unforced));
     force->mask.fetch_or(cell.bits.Mask());
     force->Put(0);
   } else {
+    // The field is forced. `value` gets the present bits before the mask cuts them out.
     force->Put(cell.bits.Of(force->present));
     force->mask.fetch_and(~cell.bits.Mask());
   }

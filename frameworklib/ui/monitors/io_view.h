@@ -21,18 +21,19 @@ struct TWFioCell : TWFioList::Row {
   /// Returns true for a field that consists of a single bit.
   [[nodiscard]] bool IsBit() const { return kind == field && bits.width == 1; }
 };
-/// A title with the rows below it. Rows that stand before the first title form a group without one.
+/// A title with the rows below it. Rows that stand before the first title form a group without a title.
 using TWFioGroup = std::vector<TWFioCell>;
 
-/// Returns the driver's process data as they are now. Empty for a driver without a device or a table. Any
-/// thread may call.
+/// Returns the driver's process data as they are now. The result is empty for a driver without a device, or
+/// without a table that names its process data. Any thread may call.
 [[nodiscard]] std::vector<TWFioGroup> UI_ReadIo(const TWFdrv& driver);
 
-// These functions force a field. That takes effect in the next cycle. A force ends when the field is
-// released, or when the machine is started anew. While the program runs without buses ("-debug_auto"), all
-// received fields are forced and can't be released. Only one thread at a time may call these functions.
+// These functions force a field: the field keeps a given value, from the next cycle on. The force ends when
+// the field is released, or when the machine is started anew. While the program runs without buses
+// ("-debug_auto"), all fields that are received from devices count as forced, and can't be released. Only one
+// thread at a time may call these functions.
 /// Forces the field to its present value. Releases a field that is forced already, so that the value of the
-/// device or driver counts again.
+/// device or driver counts again. Does nothing for a row that is no field, such as a title.
 void UI_ToggleForce(TWFdrv& driver, const TWFioCell& cell);
 /// Gives a forced field the low bits of `value`. Does nothing for a field that is not forced.
 void UI_SetForcedValue(TWFdrv& driver, const TWFioCell& cell, std::int64_t value);

@@ -21,7 +21,7 @@ std::vector<TWFstateList::Copy> AllLists() {
 
 void TWFphaseMonitor::Open() {
   if (IsOpen()) return Close();
-  Update();
+  Update();  // works out the size of the window
   HUDwnd::Open({10, 10}, Size(), "TWFphase Monitor", {.refreshMs = 100});
 }
 
@@ -31,7 +31,8 @@ void TWFphaseMonitor::Update() {
   // 50 pixels of the screen's height are left for the title bar and the distance to the screen's edges.
   const int mostRows = std::max((ScreenSize().height - 50) / rowHeight, 1);
   const int columns = std::max((count + mostRows - 1) / mostRows, 1);
-  // When one column is too small, all columns get about the same number of rows.
+  // When one column is too small, all columns get about the same number of rows. That is the average, rounded
+  // down, and one row more, so that there is room for all.
   rows_ = columns > 1 ? (count + columns) / columns : count;
   Resize({columns * columnWidth + 10, HeightFor(rows_)});
 }
@@ -40,7 +41,7 @@ void TWFphaseMonitor::DrawFrame(TWFdc& dc) {
   DrawColumnLines(dc, columnWidth);
   for (int i = 0; i < std::ssize(lists_); ++i) {
     const int x = i / rows_ * columnWidth, row = i % rows_;
-    // DrawSwitch has left a smaller font selected.
+    // In the row before, DrawSwitch has left a smaller font selected.
     dc.SelectFont(TitleFont());
     DrawCell(dc, lists_[i].title, x + 5, x + 100, row, DT_RIGHT);
     DrawSwitch(dc, {"LOG", lists_[i].log}, {x + 220, RowTop(row) + 1});
@@ -60,6 +61,7 @@ void TWFphaseMonitor::OnClick(bool /*withControlKey*/, TWFpoint point) {
 
 void TWFphaseMonitor::WriteHtml(TWFhttpresource& page) {
   page.Write("<table><tbody>\r\n");
+  // The id of each state's cell holds the number of its row, and WriteJson sends the state with that id.
   for (int i = 0; const TWFstateList::Copy& list : AllLists()) {
     page.Printf(
         "<tr>\r\n"
@@ -77,7 +79,9 @@ void TWFphaseMonitor::WriteJson(TWFhttpresource& page) {
   TWFwebCells cells;
   int line = 0;
   for (const TWFstateList::Copy& list : AllLists()) cells.AddLine(line++, HTTP_EscapeScript(list.current));
-  // The list ends with an empty text, for which the page has no cell.
+  // The response ends with an empty text for one more line. The page has no cell for that line, so nothing
+  // shows. But other clients may rely on this end.
   cells.AddLine(line, "");
+  // The page's script finds the texts by the name "pair".
   cells.Write(page, "PhaseMonitorData", "pair");
 }

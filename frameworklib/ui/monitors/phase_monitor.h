@@ -14,11 +14,15 @@ class TWFphaseMonitor final : public HUDwnd {
   /// Opens the window, or closes it when it is open.
   void Open();
 
-  // These are for the web pages, and any thread may call them. WriteHtml writes the table with its labels,
-  // and WriteJson the states, which the page asks for again and again. `index` is the place of a state
-  // machine in the table, from 0. For an index without a state machine nothing changes.
+  // The functions below are for the web pages, and any thread may call them.
+  /// Writes the table of the monitor's web page: for each state machine its title, an empty cell for its
+  /// state, and a button that switches its log.
   static void WriteHtml(TWFhttpresource& page);
+  /// Writes the present states, each with the id of its cell. The monitor's web page asks for them again and
+  /// again.
   static void WriteJson(TWFhttpresource& page);
+  // These switch the log of a state machine's changes. `index` is the place of the state machine in the
+  // table, from 0. For an index without a state machine nothing changes.
   static void SetLog(int index, bool on) { TWFstateList::SetLogAt(index, on); }
   static void ToggleLog(int index) { TWFstateList::ToggleLogAt(index); }
 

@@ -11,6 +11,8 @@ namespace {
 
 constexpr TWFsize windowSize{520, 207}, plotSize{370, 182};
 
+/// The labels of the legend. "FFREF" is the value that the feed-forward answers to, and "FF" is what the
+/// feed-forward adds to the output.
 constexpr const char* labels[] = {
     "SET:", "IN:", "FFREF:", "ERR:", "OUT:", "P:", "I:", "D:", "FF:", "Kp:", "Ki:", "Kd:", "Kff:"};
 
@@ -58,13 +60,14 @@ void TWFpidMonitor::FindController() {
   for (index_ = 0; index_ < TWFpid::Count(); ++index_) {
     if (isAt(index_)) return;
   }
-  pid_.reset();
+  pid_.reset();  // `isAt` may have left the values of another controller here
 }
 
 void TWFpidMonitor::Update() {
   FindController();
   if (!pid_) return;
-  // An interval of 0 stops the recording.
+  // An interval of 0 stops the recording. The interval is set at every refresh, so the new controller after
+  // a restart of the machine gets it, too.
   TWFpid::SetHistoryIntervalAt(index_, isRunning_ ? period_.load() : 0);
   history_ = TWFpid::HistoryAt(index_);
 }
@@ -80,6 +83,8 @@ void TWFpidMonitor::DrawFrame(TWFdc& dc) {
   DrawTitleButtons(dc, ChartButtons());
   DrawScale(dc);
   for (int row = 0; const char* label : labels) DrawCell(dc, label, 20, 55, row++, DT_RIGHT);
+  // The first row of the legend shows the set point, which has no curve. So the first box is in the row
+  // below.
   for (int i = 0; i < traceCount; ++i) {
     DrawLegendBox(dc, i + 1, isDrawn_[i] ? std::optional(traces[i].colour) : std::nullopt);
   }
@@ -89,7 +94,7 @@ void TWFpidMonitor::DrawValues(TWFdc& dc) {
   if (!pid_) return;
   for (int row = 0; const std::string& value : Values(*pid_)) DrawLegendValue(dc, row++, value);
 
-  // The history has one point for each pixel, and the newest stands at the right edge.
+  // Each point of the history takes one pixel, and the newest point stands at the right edge of the plot.
   const int first = plot_.width - static_cast<int>(history_.size());
   for (int x = first; const TWFpidSample& sample : history_) {
     if (sample.wholeSecond) DrawMark(dc, x, grey);
@@ -106,13 +111,14 @@ void TWFpidMonitor::DrawValues(TWFdc& dc) {
 }
 
 void TWFpidMonitor::OnClick(bool /*withControlKey*/, TWFpoint point) {
-  // A click on the box or the label of a row switches the row's curve on or off.
+  // A click on the box or the label of a row switches the row's curve on or off. The first row has no curve.
   const int trace = RowAt(point.y) - 1;
   if (point.x < 50 && trace >= 0 && trace < traceCount) isDrawn_[trace] ^= true;
 }
 
 void TWFpidMonitor::WriteHtml(TWFhttpresource& page, int /*pid*/) {
-  // The labels are the same for all controllers, so the index plays no part.
+  // The labels are the same for all controllers, so the index plays no part. The cells for the values are 120
+  // pixels wide.
   page.Write("<table><tbody>\r\n");
   for (int line = 0; const char* label : {"Set point:", "IN %:", "Error:", "OUT %:", "Prop.:", "Integr.:",
                                           "Feed forward:", "Kp:", "Ki:", "Kff:", "Loop ms:"}) {
@@ -128,13 +134,18 @@ void TWFpidMonitor::WriteJson(TWFhttpresource& page, int pid) {
   if (const auto copy = TWFpid::CopyAt(pid)) {
     const auto plain = [](double value) { return fmt::format("{:.3f}", value); };
     const TWFpidSample& now = copy->now;
+    // The values have to stand in the order of the labels in WriteHtml. The raw ones, set point and
+    // feed-forward, are shown as the controller was given them, and not in percent.
     const std::string values[] = {plain(copy->setpointRaw), fmt::format("{:.1f}%", now.input),
                                   plain(now.error),         fmt::format("{:.0f}%", now.control),
                                   plain(now.pTerm),         plain(now.iTerm),
                                   plain(copy->ffRaw),       plain(copy->kp),
                                   plain(copy->ki),          plain(copy->kff),
                                   UI_LoopTime(*copy)};
+    // Each text begins with three blanks. A browser does not show them, but other clients may rely on the
+    // exact text.
     for (int line = 0; const std::string& value : values) cells.AddLine(line++, "   " + value);
   }
+  // The page's script finds the texts by the name "pair".
   cells.Write(page, "PIDMonitorData", "pair");
 }

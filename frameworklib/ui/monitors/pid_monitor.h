@@ -10,35 +10,38 @@
 
 class TWFhttpresource;
 
-/// Shows the values and the history of one controller. While the window is open, its buttons decide how often
-/// the controller records its history. The controller keeps that interval when the window is closed. After a
-/// restart of the machine the window shows the new controller of the same name.
+/// Shows the values and the history of one PID controller. While the window is open, its buttons decide how
+/// often the controller records its history. The controller keeps that interval when the window is closed.
+/// After a restart of the machine the window shows the new controller of the same name.
 class TWFpidMonitor final : public TWFchart {
  public:
   TWFpidMonitor();
 
   /// Opens the window with its corner at this place of the screen, or closes it when it is open. `pid` is the
-  /// index of the controller to show (see TWFpid::CopyAt). Does nothing for an index without a controller.
+  /// index of the controller to show (see TWFpid::CopyAt). For an index without a controller no window opens.
   void Open(int x, int y, int pid);
 
   /// Returns the texts that the legend shows beside its labels, from the set point down to the gains.
   [[nodiscard]] static std::vector<std::string> Values(const TWFpidCopy& pid);
 
-  // These write the web page of one controller: WriteHtml the table with its labels, WriteJson the values,
-  // which the page asks for again and again. `pid` is the controller's index. Any thread may call them.
+  // These functions are for the web page of one controller. `pid` is the controller's index (see
+  // TWFpid::CopyAt). Any thread may call them.
+  /// Writes the page's table, with its labels and an empty cell for each value.
   static void WriteHtml(TWFhttpresource& page, int pid);
+  /// Writes the controller's present values, each with the id of its cell. The page asks for them again and
+  /// again.
   static void WriteJson(TWFhttpresource& page, int pid);
 
  private:
-  /// Reads the controller that has this window's name into `pid_`. The controller's index can have changed,
-  /// because other controllers come and go.
+  /// Looks for the controller with the name `name_`, and copies its values into `pid_`. The controller's
+  /// index can have changed since the last refresh, because other controllers come and go.
   void FindController();
   void Update() override;
   void DrawFrame(TWFdc& dc) override;
   void DrawValues(TWFdc& dc) override;
   void OnClick(bool withControlKey, TWFpoint point) override;
 
-  std::string name_;                   ///< the controller's
+  std::string name_;                   ///< the controller's name
   int index_ = 0;                      ///< the controller's index when it was last found
   std::optional<TWFpidCopy> pid_;      ///< the controller's values; none while there is no such controller
   std::vector<TWFpidSample> history_;  ///< the oldest first

@@ -10,7 +10,8 @@
 
 void TWFrecorder::AddTrace(std::string_view name, const Word& data, int minimum, int maximum,
                            bool onRequest) {
-  constexpr std::size_t longestName = 31;
+  constexpr std::size_t longestName = 31;  // bytes; a longer name is cut
+  // This is the distance between the limits as long as neither of them is negative.
   const std::int64_t range = std::llabs(maximum) - std::llabs(minimum);
   Source source{
       {.name = std::string(plat::cut(name, longestName)), .range = range}, &data, minimum, onRequest};
@@ -38,13 +39,17 @@ void TWFrecorder::Sample(int periodMs) {
   state_.with([&](State& state) {
     for (std::size_t i = 0; i < state.sources.size(); ++i) {
       const Source& source = state.sources[i];
-      // A trace without a range has no percent value, and stays at 0.
+      // With `onRequest` only the word's present value is shown, so nothing is recorded. A trace without a
+      // range has no percent value. Such traces stay at 0.
       if (source.onRequest || source.range == 0) continue;
       const double part = (static_cast<double>(*source.data) - source.minimum) / source.range;
       tick.percent[i] = plat::clamp_to_integer<std::int32_t>(part * 100);
     }
+    // The number of this record, counted from 0.
     const std::int64_t number = state.tickCount++;
+    // `1000 / periodMs` records make a second. The mark lets the graph draw lines that are a second apart.
     if (number % (1000 / periodMs) == 0) tick.mark = Tick::Mark::wholeSecond;
+    // A late record gets the mark `late`, even if a whole second begins with it.
     if (number > 0 && tick.ms - state.ring[(number - 1) % ringSize].ms > 2 * periodMs) {
       tick.mark = Tick::Mark::late;
     }
@@ -56,7 +61,9 @@ TWFrecorder::Recording TWFrecorder::Copy() const {
   Recording copy;
   copy.ticks.reserve(ringSize);
   state_.with([&](const State& state) {
+    // The copy gets only what the graph shows of a word, which is the base class Trace of the source.
     for (const Source& source : state.sources) copy.traces.emplace_back(source).now = *source.data;
+    // Record n lies at n modulo `ringSize`. The ring holds only the last `ringSize` records.
     for (std::int64_t n = std::max<std::int64_t>(state.tickCount - ringSize, 0); n < state.tickCount; ++n) {
       copy.ticks.push_back(state.ring[n % ringSize]);
     }

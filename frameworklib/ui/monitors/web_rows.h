@@ -14,7 +14,8 @@ class TWFwebCells {
   void Add(std::string_view id, std::string_view json);
   /// Adds the text for the cell that UI_WriteMonitorRow has made for this line.
   void AddLine(int line, std::string_view json);
-  /// Writes all texts as the whole response: an object of this name that holds an array of this name.
+  /// Writes the whole response: a JSON object with the name `object`, which holds an array with the name
+  /// `array` and all texts in it.
   void Write(TWFhttpresource& page, std::string_view object, std::string_view array) const;
 
  private:

@@ -7,8 +7,8 @@
 
 int TWFcommandThread::Start(Job job) {
   constexpr int patienceMs = 500;
-  // The wait holds no lock, because the running job takes the lock when it ends. So the job of another caller
-  // may have begun before the lock is taken here, which is why `job_` is tested again.
+  // The wait holds no lock, because the running job takes the lock when it ends. So another caller may start
+  // a job after this wait and before the lock is taken here. `job_` tells whether a job is running now.
   UI_Wait(free_, patienceMs);
   {
     const std::scoped_lock lock(lock_);
@@ -18,7 +18,7 @@ int TWFcommandThread::Start(Job job) {
     free_.reset();
     if (!thread_.joinable()) thread_ = plat::Thread("Command", plat::Priority::normal, [this] { Run(); });
   }
-  given_.set();
+  given_.set();  // wakes the command thread, which carries out the job
   return 0;
 }
 
@@ -29,23 +29,26 @@ int TWFcommandThread::Pending() const {
 
 void TWFcommandThread::End() {
   if (!thread_.joinable()) return;
-  // A command may take as long as it needs. On the GUI thread the panel is still repainted meanwhile.
+  // A command may take as long as it needs. Meanwhile UI_Wait goes on repainting the panel.
   UI_Wait(free_, plat::forever);
+  // `given_` wakes the thread from its wait for the next job, and `ending_` tells the thread to end.
   ending_ = true;
   given_.set();
   thread_.join();
-  ending_ = false;
+  ending_ = false;  // otherwise the thread of the next Start would end instead of carrying out its job
 }
 
 void TWFcommandThread::Run() {
   for (;;) {
     given_.wait();
     if (ending_) return;
+    // The job also stays in `job_` while it runs. Start and Pending see by its id that the thread is busy.
     Job job;
     {
       const std::scoped_lock lock(lock_);
       job = job_;
     }
+    // Only the first number means something: it is the command's id. The second one is 0 in every such line.
     TWFlogger::Printf(0, "Start async execution ID:%d.%d", job.id, 0);
     job.work();
     {
@@ -54,6 +57,7 @@ void TWFcommandThread::Run() {
       locksInput_ = false;
       free_.set();
     }
+    // `ended` may look whether a command is running. So it is called only now that this job no longer counts.
     if (job.ended) job.ended();
   }
 }

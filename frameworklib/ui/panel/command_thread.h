@@ -8,14 +8,17 @@
 #include "platform/threads/wait.h"
 
 /// Carries out commands that take long, one at a time, so that they don't hold up the GUI thread. Its thread
-/// starts with the first command. Any thread may call.
+/// starts with the first command. Any thread may call, but End and the destructor are for the GUI thread
+/// only.
 class TWFcommandThread {
  public:
   struct Job {
-    int id = 0;                        ///< the command's id, never 0
-    bool locksInput = false;           ///< no control of the panel reacts to a touch while the command runs
-    std::function<void()> work = {};   ///< carries the command out
-    std::function<void()> ended = {};  ///< called on the command thread, when the next job can begin
+    int id = 0;                       ///< the command's id, never 0
+    bool locksInput = false;          ///< no control of the panel reacts to a touch while the command runs
+    std::function<void()> work = {};  ///< carries the command out
+    /// Called on the command thread when the work has ended and the next job can begin. The panel uses it to
+    /// end the flashing of the command's control.
+    std::function<void()> ended = {};
   };
 
   ~TWFcommandThread() { End(); }
@@ -28,7 +31,8 @@ class TWFcommandThread {
   [[nodiscard]] int Pending() const;
   /// True while a command runs whose job has `locksInput`.
   [[nodiscard]] bool LocksInput() const { return locksInput_; }
-  /// Waits until the running command has ended, and then ends the thread.
+  /// Waits until the running command has ended, and then ends the thread. The next Start begins a new thread.
+  /// The panel calls this function when its run is over.
   void End();
 
  private:

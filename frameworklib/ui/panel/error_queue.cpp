@@ -12,8 +12,7 @@ void TWFerrorQueue::Add(const TWFerrorEvent& error) {
 }
 
 void TWFerrorQueue::ShowSoon() {
-  // Posts that already wait for the GUI thread are served before this one. They may bring the same error
-  // again, and Add then drops the repetition, because the first one is still waiting.
+  // ShowWaiting is posted, because it would hold up the caller until the operator has answered.
   if (!waiting_.empty()) UI_Post([this] { ShowWaiting(); });
 }
 
@@ -21,6 +20,9 @@ void TWFerrorQueue::ShowWaiting() {
   while (!waiting_.empty() && hasRoom_()) {
     const TWFerrorEvent next = std::move(waiting_.front());
     waiting_.pop_front();
+    // `show_` returns when the operator has answered the error. Until then Add drops errors with this text.
+    // Other errors need not wait for that, because the GUI thread can run this function again while the box
+    // is open.
     shownTexts_.push_back(next.text);
     show_(next);
     std::erase(shownTexts_, next.text);

@@ -8,9 +8,9 @@
 
 #include "frameworklib/core/errors.h"
 
-/// The errors that the operator has not answered yet. Each error is shown in a box of its own as soon as
-/// there is room for one. An error that is raised again before the operator has answered it gets no second
-/// box. GUI thread.
+/// The errors that the operator has not answered yet. Each error is shown in a box of its own. While
+/// TWFpanel::mostModalBoxes boxes are open, further errors wait until a box closes. An error that is raised
+/// again before the operator has answered it gets no second box. GUI thread.
 class TWFerrorQueue {
  public:
   /// `hasRoom` tells whether another box may open. `show` shows an error, and returns when the operator has

@@ -3,11 +3,13 @@
 #include "frameworklib/ui/window/wnd.h"
 
 TWFguestPage::TWFguestPage(TWFpage& page, TWFwnd& window) : page_(page), window_(window) {
-  // All pages are noted, because the page may embed others when it declares its controls.
+  // The present window of every page is noted, so that the destructor can give the pages back. This page may
+  // embed other pages when it declares its controls, and those then get the new window too.
   for (TWFpage* one : TWFpage::All()) owners_.emplace_back(one, one->owner);
   page.owner = &window;
-  page.DeclareControls(page, /*outOfSight=*/false);
-  page.BuildControlTable();
+  // The target is the page itself, because this page is not embedded in another page here.
+  page.DeclareControls(/*target=*/page, /*outOfSight=*/false);
+  page.BuildControlTable();  // for a page that has its controls in a constant table
 }
 
 TWFguestPage::~TWFguestPage() {
@@ -17,9 +19,12 @@ TWFguestPage::~TWFguestPage() {
 }
 
 void TWFguestPage::Show() {
+  // The control `presetId` is shown selected.
   window_.CreateControls(page_.Controls(), {.presetId = page_.presetId});
   page_.OnEnter();
-  // The window's list holds only the embedded pages, not the page itself.
+  // The window's list of pages holds only those that are embedded in this page, not the page itself. In this
+  // program the list is empty, because none of the guest pages embeds others. The loop uses a copy, so a page
+  // may change the list when it is entered.
   for (TWFpage* embedded : std::vector(window_.Pages())) embedded->OnEnter();
-  page_.Refresh(false);
+  page_.Refresh(/*timerTick=*/false);
 }

@@ -21,7 +21,7 @@ TWFlogin Authenticate(std::string_view password) {
     login.userName = serviceName;
     login.userLevel = levelAdministrator;
   } else {
-    // `false` tells CheckLogin to find the account by the password alone. It then fills in the name.
+    // `false` tells CheckLogin to find the account by the password alone, and to fill in the account's name.
     login.userLevel = TheApp->CheckLogin(login.userName, password, false);
   }
   if (login.userLevel > 0) {
@@ -34,8 +34,11 @@ TWFlogin Authenticate(std::string_view password) {
 
 }  // namespace
 
+/// Logs an operator in or out, as `mode` says, which is a LoginMode. Without a password the operator is asked
+/// for it. Any thread may call.
 void TWFpanel::Login(int mode, const char* password) {
   if (!UI_IsGuiThread()) {
+    // `given` tells an empty password from none, for which the operator is asked.
     return UI_Post([this, mode, given = password != nullptr, text = std::string(password ? password : "")] {
       Login(mode, given ? text.c_str() : nullptr);
     });
@@ -46,20 +49,20 @@ void TWFpanel::Login(int mode, const char* password) {
       login.userLevel = levelNone;
     });
   } else if (!LogInByPassword(password)) {
-    return;
+    return;  // the operator has closed the keyboard without a password
   }
+  // Some buttons of the log window are only for service engineers.
   if (logWindow_) logWindow_->UpdateButtons();
   // The empty name builds the current page again, so that its controls follow the new access level.
   if (mode == loginAndShow || mode == logoutAndShow) ShowPage("");
 }
 
 bool TWFpanel::LogInByPassword(const char* password) {
+  // The keyboard can only edit a parameter. So the password gets a parameter, which is not stored anywhere.
   TWFparm entry("", password ? password : "", nullptr, 0);
-  // The keyboard can only edit a parameter. So the password gets one, which is not stored anywhere.
-  if (!password && !ShowKeyboard("<Enter password>", entry, true)) return false;
+  if (!password && !ShowKeyboard("<Enter password>", entry, /*password=*/true)) return false;
 
-  // After a wrong password this is a login without a name and with level 0, so nobody is logged in any
-  // longer.
+  // After a wrong password `login` has no name and the level 0, so nobody is logged in any longer.
   const TWFlogin login = Authenticate(entry.GetText());
   TheApp->login.set(login);
   if (login.userLevel > 0) {

@@ -23,17 +23,21 @@ constexpr int leastChannelWidth = 40;
 constexpr int buttonWidth = 150, buttonHeight = 35;
 constexpr int buttonStep = 40;
 constexpr int buttonMargin = 5;
-constexpr int noRow = -1;  ///< for the button that everybody may use, which stands at the bottom
+/// Stands for the row of the button "Close log". This button stands at the bottom, and everybody may use it.
+constexpr int noRow = -1;
 
-/// A touch in the top right corner closes an overlay, and so does a swipe of this length to the right.
+// While the log lies over the panel, the operator closes it by a touch in the top right corner, or by a swipe
+// to the right. These are the size of that corner and the length of the swipe.
 constexpr int closingCorner = 64;
 constexpr int closingSwipe = 200;
 
 constexpr int refreshMs = 100;
-/// A bar shows that an end of the log is near when fewer lines than this are left on that side of the window.
+/// When the log has fewer lines than this above the window, a bar at the top shows that the oldest line is
+/// near. A bar at the bottom does the same for the newest line.
 constexpr int endsNear = 20;
 
-/// Returns true when the access level of the operator allows the monitors.
+/// Returns true when the operator's access level allows the buttons for service engineers, which open the
+/// monitors and insert a marker.
 bool MayUseTools() {
   return TheApp && TheApp->login.get().userLevel >= levelTWAdministrator;
 }
@@ -83,18 +87,20 @@ class TWFlogwnd::LOGbutton : public QWidget {
 };
 
 TWFlogwnd::TWFlogwnd(QWidget& panel, int logWidth)
-    : QWidget(&panel), logWidth_(logWidth), font_(UI_MakeFont("Arial", lineHeight, true)) {
+    : QWidget(&panel), logWidth_(logWidth), font_(UI_MakeFont("Arial", lineHeight, /*bold=*/true)) {
   const auto add = [&](int row, const char* caption, LOGbutton::Action action) {
     buttons_.push_back(std::make_unique<LOGbutton>(*this, row, caption, action));
   };
+  // The buttons for service engineers stand in rows, counted from the top. "Close log" stands at the bottom.
   add(noRow, "Close log", [](TWFlogwnd& log) { log.CloseOverlay(); });
   add(0, "TWFauto Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::automation); });
   add(1, "TWFphase Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::phases); });
+  // IOB204 is the type of the gateways, which connect the machine's CAN lines to the network.
   add(2, "IOB204 Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::gateways); });
   // Row 3 stays empty, which sets the marker apart from the monitors.
   add(4, "Insert marker", [](TWFlogwnd&) { InsertMarker(); });
-  setAttribute(Qt::WA_OpaquePaintEvent);
-  timers_.Start(0, refreshMs);
+  setAttribute(Qt::WA_OpaquePaintEvent);  // paintEvent fills the whole window
+  timers_.Start(0, refreshMs);            // timer 0 is the only one of this window
   Dock();
   show();
 }
@@ -103,7 +109,8 @@ TWFlogwnd::~TWFlogwnd() = default;
 
 void TWFlogwnd::Dock() {
   inPage_ = {};
-  // Where the screen is not wider than the panel, this place is out of sight.
+  // The log begins where the panel's pages end. When the panel's window is no wider than the pages, the log
+  // is out of sight there.
   Place({UI_GetScreenWidth(), 0, logWidth_, UI_GetScreenHeight()}, false);
 }
 
@@ -126,7 +133,8 @@ void TWFlogwnd::Place(const QRect& place, bool embedded) {
   isEmbedded_ = embedded;
   isScrolled_ = false;
   isDragging_ = false;
-  // A box or a keyboard may be open over the page, and must stay on top.
+  // A box or a keyboard may be open over the page, and must stay on top of the log. Only Overlay then raises
+  // the log above all.
   lower();
   setGeometry(place);
   UpdateButtons();
@@ -151,10 +159,13 @@ int TWFlogwnd::LinesThatFit() const {
 }
 
 void TWFlogwnd::FollowLog() {
+  // The lines are numbered from the program's start. `end_` is the number that the next new line will get.
+  // `oldest_` is the oldest line that the log still keeps, and `top_` the first line in the window.
   end_ = TWFlogger::Instance().LineCount();
   oldest_ = std::max<std::int64_t>(end_ - TWFlogger::ringSize, 0);
+  // Blank lines at the bottom of the window are filled first. Only then does the window scroll.
   if (!isScrolled_ && top_ + LinesThatFit() < end_) top_ = end_ - LinesThatFit();
-  // The log drops its oldest lines. A window that the operator has scrolled there has to move on too.
+  // The log drops its oldest lines. A window that shows dropped lines has to move on to those that are left.
   top_ = std::clamp(top_, oldest_, end_);
 }
 
@@ -177,11 +188,12 @@ void TWFlogwnd::ScrollTo(std::int64_t line) {
 
 void TWFlogwnd::paintEvent(QPaintEvent*) {
   QPainter painter(this);
+  // As part of a page the log is black on a light ground. Elsewhere it is grey on black.
   painter.fillRect(rect(), isEmbedded_ ? QColor(0xF0, 0xF0, 0xF0) : Qt::black);
   painter.setPen(isEmbedded_ ? Qt::black : QColor(0xC0, 0xC0, 0xC0));
   painter.setFont(*font_);
   DrawLines(painter);
-  DrawEnds(painter);
+  DrawEnds(painter);  // bars that tell how near the oldest and the newest line are
 }
 
 void TWFlogwnd::DrawLines(QPainter& painter) {
@@ -208,6 +220,7 @@ void TWFlogwnd::DrawEnds(QPainter& painter) {
   constexpr int thickness = 2;
   const auto draw = [&](int y, std::int64_t distance) {
     if (distance >= endsNear) return;
+    // The window can reach beyond the newest line. The distance is negative then, and counts as 0.
     const int near = endsNear - static_cast<int>(std::max<std::int64_t>(distance, 0));
     painter.fillRect(0, y, width(), thickness, QColor(255 * near / endsNear, 128 * near / endsNear, 0));
   };
@@ -217,6 +230,7 @@ void TWFlogwnd::DrawEnds(QPainter& painter) {
 
 void TWFlogwnd::MeasureChannels() {
   const TWFlogger& logger = TWFlogger::Instance();
+  // ChannelsChanged returns a number that grows with each new channel.
   const int changed = logger.ChannelsChanged();
   if (changed == channelsMeasured_) return;
   channelsMeasured_ = changed;
@@ -242,19 +256,25 @@ void TWFlogwnd::mouseMoveEvent(QMouseEvent* event) {
 }
 
 void TWFlogwnd::mouseReleaseEvent(QMouseEvent* event) {
+  // A log that lies over the panel closes when the operator lets go in its top right corner. A docked log
+  // only goes back to its newest lines then. A log that is part of a page (`isEmbedded_`) has no such corner.
+  // If a swipe has closed the log already, `isDragging_` is false by now.
   const bool isInClosingCorner = isDragging_ && !isEmbedded_ &&
                                  event->pos().x() > RightEdge() - closingCorner &&
                                  event->pos().y() < closingCorner;
-  if (isInClosingCorner) return CloseOverlay();
+  if (isInClosingCorner) return CloseOverlay();  // this also ends the drag
   isDragging_ = false;
   // Whoever has scrolled back to the newest lines wants to follow the log again.
   if (top_ + LinesThatFit() >= end_) isScrolled_ = false;
 }
 
 void TWFlogwnd::mouseDoubleClickEvent(QMouseEvent*) {
+  // A double click goes to the oldest lines, and the next one back to the newest. The window follows the log
+  // again unless it shows the oldest lines.
   constexpr int blankLines = 5;  // below the newest line, so that the next lines appear without scrolling
   isAtOldest_ = !isAtOldest_;
   isScrolled_ = isAtOldest_;
+  // A window that is scrolled even further beyond the newest line stays where it is.
   top_ = isAtOldest_ ? oldest_ : std::max(top_, end_ - LinesThatFit() + blankLines);
   update();
 }

@@ -92,8 +92,11 @@ void TWFpage::BuildControlTable() {
 }
 
 void TWFpage::AppendDeclarations(std::span<const TWFdeclaration> declarations) {
+  // The class is named, so that this makes the controls of the constant table even if a subclass has a
+  // BuildControlTable of its own. The call does nothing when the page has controls already.
   TWFpage::BuildControlTable();
-  // What follows the controls of the constant table was appended by an earlier call, and is dropped.
+  // A page that had controls already can have some that an earlier call of AppendDeclarations has appended.
+  // These follow the controls of the constant table, and are dropped.
   controls_.resize(std::min(controls_.size(), CountControls(declarations_)));
   ExpandDeclarations(declarations, 0, 0);
 }
@@ -102,14 +105,16 @@ void TWFpage::ExpandDeclarations(std::span<const TWFdeclaration> declarations, d
                                  double offsetY) {
   for (const TWFdeclaration& one : declarations) {
     if (!one.include.empty()) {
-      // The included table is moved by the place of this row alone, and not by the offset of an outer table
-      // too.
+      // This row stands for another table, and its id names the control to be shown selected. The other table
+      // is moved by the place of this row alone, and not by the offsets of this table too.
       presetId = one.id;
       ExpandDeclarations(one.include, one.x, one.y);
       continue;
     }
     const std::string_view caption = one.caption;
-    // All controls of a run have the same caption, unless '|' separates several.
+    // The row stands for a run of `count` controls, which look alike and have consecutive ids. All of them
+    // have the same caption, unless '|' separates several captions. When there are fewer captions than
+    // controls, the last controls have none.
     const bool split = one.count > 1 && caption.find('|') != std::string_view::npos;
     const std::vector<std::string> parts = split ? SplitCaption(caption) : std::vector<std::string>{};
     for (int i = 0; i < one.count; ++i) {
@@ -151,6 +156,7 @@ void TWFpage::AddControls(const TWFcontrolRun& run) {
 
 void TWFpage::AddControlsCopy(const TWFcontrolRun& run) {
   for (int i = 0; i < run.count; ++i) {
+    // A control that an embedded page declares into this page still belongs to the embedded page.
     TWFcontrol control{.id = run.id + i,
                        .style = run.style,
                        .x = run.x + i * run.stepX,
@@ -161,8 +167,10 @@ void TWFpage::AddControlsCopy(const TWFcontrolRun& run) {
                        .name = NameInRun(run.name, i),
                        .ownerPage = declaringPage_ ? declaringPage_ : this};
     const auto own = static_cast<std::size_t>(i);
-    // A control without a caption of its own repeats the first.
+    // A control without a caption of its own gets the first caption.
     if (!run.captions.empty()) control.caption = run.captions[own < run.captions.size() ? own : 0];
+    // `right_` and `bottom_` tell how far the page's controls reach. The keyboard, or a frame over the panel,
+    // can take its size from them.
     right_ = std::max(right_, control.x + run.width);
     bottom_ = std::max(bottom_, control.y + run.height);
     controls_.push_back(std::move(control));
@@ -170,18 +178,21 @@ void TWFpage::AddControlsCopy(const TWFcontrolRun& run) {
 }
 
 TWFpage* TWFpage::EmbedPage(std::string_view name, int preset) {
-  // Out of sight each page is built by itself, also the one to be embedded.
+  // Pages that are built out of sight embed no other pages, because every page is then built by itself.
   if (TWFpanel::Instance().WorksOutOfSight()) return nullptr;
   TWFpage* const page = Find(name);
   if (!page) return nullptr;
 
-  // AddControls makes `declaringPage_` the owner of the new controls. Here that is the embedded page.
+  // The embedded page declares its controls into this page. They still belong to the embedded page, because
+  // AddControls makes `declaringPage_` their owner.
   TWFwnd* const window = owner;
   page->owner = window;
+  // An embedded page may embed a further page here. After that, `declaringPage_` is the outer page again.
   TWFpage* const outer = std::exchange(declaringPage_, page);
-  page->DeclareControls(*this, /*outOfSight=*/false);
+  page->DeclareControls(/*target=*/*this, /*outOfSight=*/false);
   declaringPage_ = outer;
   presetId = preset;
+  // From now on the window also offers commands to the embedded page, and refreshes it.
   if (window) window->PushPage(*page);
   return page;
 }

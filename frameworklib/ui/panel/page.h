@@ -17,8 +17,8 @@ class TWFwnd;
 class TWFwndApi;
 
 /// What AddControls is told: one control, or a run of `count` controls that look alike and have consecutive
-/// ids. Places and sizes are in grid units: cells of the panel's grid, or pixels as TWFwndApi::InPixels gives
-/// them.
+/// ids. Places and sizes are in grid units: a plain number counts cells of the panel's grid, and
+/// TWFwndApi::InPixels(n) stands for n pixels.
 struct TWFcontrolRun {
   int id = 0;
   std::string_view name = {};
@@ -31,7 +31,7 @@ struct TWFcontrolRun {
 };
 
 /// A row of a page's constant table, for pages that do not declare their controls by calls. The row stands
-/// for one control, or for a run as in TWFcontrolRun.
+/// for one control, or for a run as in TWFcontrolRun. The program's own pages have no such tables.
 struct TWFdeclaration {
   int id = 0;
   int count = 1;
@@ -41,16 +41,17 @@ struct TWFdeclaration {
   const char* icon = "";
   const char* name = "";
   const char* caption = "";  ///< a run may have one caption for each control, separated by '|'
-  /// Another table, whose controls take the place of this row. They are moved by `x` and `y`, and the control
-  /// `id` is shown selected.
+  /// Another table, whose controls take the place of this row. They are moved by `x` and `y` of this row. The
+  /// row's `id` then names the control that the page shows selected.
   std::span<const TWFdeclaration> include = {};
 };
 
 /// One screen of the operator's interface. A page declares its controls, answers commands and keeps its
-/// widgets up to date. Pages are made once, before the program starts up, and live to its end.
+/// widgets up to date. Pages are made once, at the very beginning of the program, and live to its end.
 ///
 /// All functions run on the GUI thread, with one exception. A command that takes long is handed to the
-/// command thread, which calls OnCommand. There OnCommand may also call GetWidget and change widgets.
+/// command thread, which calls OnCommand. On that thread OnCommand may also call GetWidget and change
+/// widgets.
 class TWFpage {
  public:
   /// Registers the page under its name. A command that may concern any page is offered to the pages in the
@@ -67,23 +68,25 @@ class TWFpage {
 
   // What a page does of its own.
   /// Declares the page's controls by calls of the target's AddControls. The target is the page itself, or
-  /// another page that embeds this page. Each implementation first calls its own ClearControls. `outOfSight`
-  /// is true when the page is built for web clients alone.
+  /// another page that embeds this page. In both cases an implementation first calls ClearControls of its own
+  /// page, which removes what an earlier call has declared there. `outOfSight` is true when the page is built
+  /// for web clients alone.
   virtual void DeclareControls(TWFpage& /*target*/, bool /*outOfSight*/) {}
-  /// Makes the controls of the page's constant table, unless the page has controls already.
+  /// Makes the controls of the page's constant table, unless the page has controls already. Called after
+  /// DeclareControls, so the table does not count for a page that declares its controls by calls.
   virtual void BuildControlTable();
   /// Draws what lies behind the controls. By default that is the skin's background.
   virtual void Draw(TWFwndApi& window);
   /// Called when the page is shown, once its widgets exist.
   virtual void OnEnter() {}
   /// Called when the page is no longer shown, while its widgets still exist. Also called after the page was
-  /// built out of sight, though OnEnter is not called then.
+  /// built out of sight, without a call of OnEnter before. So an implementation must not count on OnEnter.
   virtual void OnLeave() {}
   /// Brings the page's widgets up to date. `timerTick` is true when the window's timer refreshes the page,
   /// which happens every 500 ms.
   virtual void Refresh(bool /*timerTick*/) {}
-  /// Is offered a command, and returns true when the page has answered the command. UI_CarryOut helps with
-  /// this.
+  /// Is offered a command, and returns true when the page has answered the command. A page can pass the
+  /// command on to UI_CarryOut, which runs the page's handler on the right thread.
   virtual bool OnCommand(const TWFcommand& command) { return OnOtherCommand(command); }
   /// Is offered the commands that OnCommand has not answered. So a class can answer more commands than its
   /// base without replacing OnCommand.
@@ -91,13 +94,15 @@ class TWFpage {
 
   // Declaring controls.
   void ClearControls();
-  /// Adds one control or a run of them. The names of the controls get their ids at the end: "NAME (40)",
-  /// "NAME+1 (41)".
+  /// Adds one control or a run of them. Each control gets a name, by which layout files find it. The name
+  /// ends with the control's id: "NAME (40)", "NAME+1 (41)".
   void AddControls(const TWFcontrolRun& run);
-  /// Does the same as AddControls, but leaves the ids out of the names: "NAME", "NAME+1".
+  /// Adds one control or a run of them, as AddControls does, but without the ids in the names: "NAME",
+  /// "NAME+1".
   void AddControlsCopy(const TWFcontrolRun& run);
   /// Makes the page's controls those of its constant table, followed by those of `declarations`. A second
-  /// call replaces what the first has appended.
+  /// call replaces what the first has appended. The function is not meant for a page that declares controls
+  /// by calls, because it can drop them. The program's own pages do not use it.
   void AppendDeclarations(std::span<const TWFdeclaration> declarations);
   /// Adds the controls of another page, such as a menu, to this page, and returns the other page. Both pages
   /// are then offered the commands, and both are refreshed. The control `presetId` is shown selected. Returns
@@ -105,7 +110,7 @@ class TWFpage {
   TWFpage* EmbedPage(std::string_view name, int presetId);
   [[nodiscard]] bool HasControl(int id) const;
   /// Change the names by which layout files find the controls. Return false when the page does not have one
-  /// of the controls.
+  /// of the controls. The program's own pages do not use these two functions.
   bool SetControlName(int id, std::string_view name);
   bool SetControlNames(std::initializer_list<std::pair<int, std::string_view>> names);
   /// Takes out the controls whose id is out of range or declared twice, because the panel has only one widget
@@ -131,7 +136,8 @@ class TWFpage {
   void LoadLayout();
   /// Writes the page's layout into its file. Returns false when that failed.
   bool SaveLayout() const;
-  /// Changes the controls in `table` as the page's layout says.
+  /// Gives the controls in `table` the places, sizes and styles that the page's layout has for them. Controls
+  /// that are not in the layout stay as they are.
   void ApplyLayout(std::vector<TWFcontrol>& table);
   /// Gives a control another place, size and style in the layout. Place and size are in grid units. The
   /// layout changes only those bits of a style that have a name in layout files.
@@ -144,13 +150,13 @@ class TWFpage {
   [[nodiscard]] const std::string& Name() const { return name_; }
   [[nodiscard]] std::vector<TWFcontrol>& Controls() { return controls_; }
   /// Return how far the page's controls reach to the right and down, in grid units. Only controls that were
-  /// declared by calls count.
+  /// added by AddControls or AddControlsCopy count, and not those of the page's constant table.
   [[nodiscard]] double Right() const { return right_; }
   [[nodiscard]] double Bottom() const { return bottom_; }
 
   int presetId = 0;  ///< the id of the control that is shown selected; 0 for none
-  /// The size, in cells, of the frame in which the page can be shown over the panel. With 0 the frame is as
-  /// large as the page's controls need.
+  /// The size of the frame in which the page can be shown over the panel, in cells of the panel's grid. One
+  /// cell is one grid unit. With 0 the frame is as large as the page's controls need.
   double floatingWidth = 0, floatingHeight = 0;
   /// The window that shows the page, or was the last to show or build it. Null before the first time.
   plat::Shared<TWFwnd*> owner = nullptr;
@@ -166,7 +172,8 @@ class TWFpage {
 
   /// Returns `owner`, or the panel when the page has no owner yet.
   [[nodiscard]] TWFwnd& OwnerOrPanel() const;
-  /// Adds the controls of a constant table to the page, moved by the offsets.
+  /// Adds the controls of a constant table to the page. The offsets, in grid units, are added to the places
+  /// of the table's own controls, but not to those of a table that it includes.
   void ExpandDeclarations(std::span<const TWFdeclaration> declarations, double offsetX, double offsetY);
   [[nodiscard]] std::string LayoutPath() const;
   /// Returns a name with the id at its end, such as "NAME (40)".

@@ -21,7 +21,8 @@ TWFpanelApi* ThePanel = nullptr;
 
 namespace {
 
-/// After data were restored, the screen stays as it is for so long. Only then does the program shut down.
+/// Milliseconds for which the screen stays as it is after a backup has replaced the data files. After that
+/// the program shuts down.
 constexpr int pauseAfterRestoreMs = 2500;
 
 constexpr int escape = 27;  ///< the character that stands for the key Escape
@@ -40,7 +41,7 @@ std::optional<int> NumberAfter(std::string_view option) {
   return std::atoi(line.c_str() + found + option.size());
 }
 
-/// Returns the size of the screen in pixels; 0 by 0 without a screen.
+/// Returns the size of the screen in pixels. Without a screen, its width and height are both -1.
 QSize DesktopSize() {
   const QScreen* const screen = QGuiApplication::primaryScreen();
   return screen ? screen->size() : QSize();
@@ -65,8 +66,9 @@ int UI_GetScreenHeight() {
 TWFpanel::TWFpanel() : TWFwnd(nullptr), widgets_(widgetCount) {
   ThePanel = this;
   // All widgets get their window now, because commands on other threads may write to a widget before its page
-  // is first shown.
+  // is first shown. Each widget also gets the word by which drivers see that it is held.
   for (int id = 0; id < widgetCount; ++id) Widget(id).Install(*this, UI_PressedState(id));
+  // The panel begins with the default skin and the default grid. The program can choose others after that.
   UI_SelectSkin("");
   SetDesignSize(grid_.width, grid_.height, grid_.columns, grid_.rows);
   // The core reaches the panel through these hooks.
@@ -79,9 +81,10 @@ TWFpanel::TWFpanel() : TWFwnd(nullptr), widgets_(widgetCount) {
 
 TWFpanel::~TWFpanel() {
   TWFpanelPosts::Attach(nullptr);
+  // The hooks `findPage` and `waitForEvent` stay, because they also work without a panel.
   Upward.widgetSubscribers = nullptr;
-  commandThread_.End();
-  // No control is held any more. Drivers go on reading these words.
+  commandThread_.End();  // waits for a command that still runs, because the command may use the panel
+  // No control is held any more. Drivers go on reading the pressed states of the controls, so these become 0.
   for (int id = 0; id < widgetCount; ++id) UI_PressedState(id) = 0;
   ThePanel = nullptr;
 }
@@ -89,7 +92,8 @@ TWFpanel::~TWFpanel() {
 // The run.
 
 void TWFpanel::SetDesignSize(int width, int height, int columns, int rows) {
-  // A cell is one pixel smaller than it could be. What is left over becomes the margins.
+  // A cell is one pixel smaller than it could be, so some pixels are always left over. They become the
+  // margins.
   const int cellWidth = width / columns - 1;
   const int cellHeight = height / rows - 1;
   grid_ = {.width = width,
@@ -102,7 +106,8 @@ void TWFpanel::SetDesignSize(int width, int height, int columns, int rows) {
            .marginY = (height - cellHeight * rows) / 2};
   // Until SetWindowSize says otherwise, the window is as large as the design.
   SetWindowSize(width, height);
-  ResizeLayers(width, height);
+  ResizeLayers(width, height);  // the pictures into which the pages are drawn
+  // The crash screen will cover the panel, and has to know its size.
   Upward.screenWidth = width;
   Upward.screenHeight = height;
 }
@@ -113,12 +118,13 @@ void TWFpanel::SetWindowSize(int width, int height) {
 
 void TWFpanel::ParseOptions() {
   TWFlogger& logger = TWFlogger::Instance();
-  logger.CleanLog();
-  logger.CreateErrorLogThread();
+  logger.CleanLog();              // deletes the oldest files when all take too much room
+  logger.CreateErrorLogThread();  // brings the indexes of the log files up to date, on a thread
   if (!TheApp->commandLine.Contains("-no_logs")) logger.OpenLogFile(/*continued=*/false);
   if (TheApp->commandLine.Contains("-showcursor")) showCursor_ = true;
-  // Unless told otherwise, the log gets as much room as the panel.
+  // The numbers of these options are pixels. Unless told otherwise, the log gets as much room as the panel.
   logWidth_ = NumberAfter("-xlog=").value_or(window_.width);
+  // The place on the desktop at which the window of RunFullScreen begins.
   corner_ = {NumberAfter("-xpos=").value_or(corner_.x), NumberAfter("-ypos=").value_or(corner_.y)};
 }
 
@@ -150,18 +156,22 @@ int TWFpanel::Run() {
   show();
   OnStart();
   activateWindow();
+  // InitParameters makes the parameters, and starts the thread that boots the program while the panel runs.
   TheApp->InitParameters();
 
   const int result = RunModal();
   // The monitors are windows of their own, and would stay open without the panel.
   HUDwnd::CloseAll();
   OnEnd();
-  commandThread_.End();
+  commandThread_.End();  // waits for a command that still runs
+  // After a restore the screen stays as it is for a moment, before the program shuts down and starts again.
   if (result == dataRestored) plat::sleep_ms(pauseAfterRestoreMs);
   return result;
 }
 
 void TWFpanel::EndModal(int result) {
+  // When another thread calls, the GUI thread may be waiting for a command, and does the rest only after
+  // that. IsEnding returns true at once, so that such a command can be cut short.
   isEnding_ = true;
   UI_PostOrRun([this, result] {
     // The panel's run cannot end before the runs of the windows that are open over the panel. So these end
@@ -180,7 +190,7 @@ void TWFpanel::SetSkin(std::string_view name) {
     if (!skinLoaded_) return;
     LoadSkinImages();
     LoadFonts();
-    ShowPage("");
+    ShowPage("");  // shows the current page anew
   });
 }
 
@@ -197,7 +207,7 @@ void TWFpanel::LoadSkinImages() {
 }
 
 void TWFpanel::StartRemotePanel(int portOffset) {
-  remotePanel_.reset();  // the old one has the port, which the new one needs
+  remotePanel_.reset();  // an earlier remote panel still holds the port that the new one needs
   remotePanel_ = std::make_unique<TWFrpanel>(portOffset);
 }
 
@@ -233,11 +243,13 @@ void TWFpanel::keyPressEvent(QKeyEvent* event) {
   if (event->key() == Qt::Key_F11) {
     return TheApp->DumpErrors();
   }
-  if (ServeToolKey(*event)) return;
+  if (ServeToolKey(*event)) return;  // a key of the monitors or of the layout editor
   const QString text = event->text();
-  // Keys that type no character, such as Shift, are nothing for the panel.
+  // `key` is the typed character, or 0 for a key that types none, such as Shift. The program's own panel gets
+  // the character first, by OnKey. When OnKey returns true, the key does nothing else.
   const int key = event->key() == Qt::Key_Escape ? escape : text.isEmpty() ? 0 : text.front().unicode();
   if (key == 0 || OnKey(key)) return;
+  // Escape ends the program. H hides the mouse pointer, and S shows it again.
   switch (key) {
     case escape:
       return EndModal(closed);
@@ -267,14 +279,17 @@ void TWFpanel::moveEvent(QMoveEvent*) {
 // Widgets.
 
 TWFwidget& TWFpanel::Widget(int id) {
+  // The first widget is the blank one. It belongs to no control, and stands in for every id out of range.
   TWFwidget& widget = widgets_[IsControlId(id) ? static_cast<std::size_t>(id) : 0];
   // Many pages use the same ids. A page that is refreshed out of sight must not change the widget of another
-  // page, so it gets the blank widget instead.
+  // page, so it gets the blank widget instead. Only the GUI thread refreshes pages, so a call from another
+  // thread does not come from such a page's refresh.
   const bool isForeign = UI_IsGuiThread() && hiddenPage_ && widget.ownerPage != hiddenPage_;
   return isForeign ? widgets_.front() : widget;
 }
 
 TWFwidget& TWFpanel::WidgetOf(const TWFpage& page, int id) {
+  // GetWidget finds only the widgets of the pages that are shown. Widget also finds those of hidden pages.
   if (Shows(page)) return GetWidget(id);
   // A page that is not shown gets only the widgets that were last created for the page itself.
   TWFwidget& widget = Widget(id);
@@ -283,8 +298,9 @@ TWFwidget& TWFpanel::WidgetOf(const TWFpage& page, int id) {
 
 TWFwidget& TWFpanel::MakeWidget(const TWFcontrol& control) {
   TWFwidget& widget = Widget(control.id);
-  if (!IsControlId(control.id)) return widget;
-  // A page out of sight gets no place on the screen for its controls.
+  if (!IsControlId(control.id)) return widget;  // the blank widget, which has to stay blank
+  // Attach turns the widget into this control, but leaves out its place and its look. Create does all of it.
+  // A page out of sight is not drawn, so Attach is enough for its widgets.
   worksOutOfSight_ ? widget.Attach(*this, control) : widget.Create(*this, control);
   return widget;
 }

@@ -9,21 +9,30 @@ namespace {
 
 constexpr int flashPeriodMs = 150;
 
-// While its command runs, a control changes between these two looks. They are values of TWFwidget::busyLook.
+// A control changes between these two looks while its command runs. They are values of TWFwidget::busyLook.
 constexpr int lookPressed = 1;
 constexpr int lookHighlight = 2;
 
 }  // namespace
 
+/// Hands the command to the command thread, and returns 0 when that thread has taken the command. Otherwise
+/// the command is dropped. The result is then the id of the command that is still running there, or `id`
+/// itself when the call was refused.
 int TWFpanel::ExecuteAsync(int id, TWFasyncOptions options) {
+  // The press or release of a held button is refused. The release could be dropped while another command
+  // runs, and the axis would go on.
   if (IsMomentaryCommand(id)) {
     TWFlogger::Printf(0, "Async execution of momentary control ID:%d refused", id);
     return id;
   }
 
+  // With `looksBusy` the command's control flashes, and no control reacts to a touch until the command has
+  // ended.
   TWFcommandThread::Job job{.id = id, .locksInput = options.looksBusy};
-  // The command is offered first to the pages that are shown now, which only the GUI thread may read, and
-  // then to all others. It moves the machine with the mandate of whoever has given it.
+  // A command of the GUI thread is offered first to the pages that are shown now, and then to all pages. Only
+  // the GUI thread may read the list of the shown pages without a lock. So a command of any other thread is
+  // offered to all pages from the beginning. Whatever the command moves has the mandate of the thread that
+  // calls this function.
   job.work = [this, id, pages = UI_IsGuiThread() ? Pages() : std::vector<TWFpage*>(),
               mandate = TWFmandate::Current()] {
     const TWFmandate::Scope scope(mandate);
@@ -41,25 +50,28 @@ int TWFpanel::ExecuteAsync(int id, TWFasyncOptions options) {
 void TWFpanel::BeginBusyLook(int id) {
   // The command may have ended already.
   if (GetPendingCommand() != id) return;
+  // A control that was touched looks pressed already. With this look it stays so after the touch, until the
+  // timer changes the look and draws the control.
   Widget(id).busyLook = lookPressed;
   busyTimers_.Start(id, flashPeriodMs);
 }
 
 void TWFpanel::FlashBusyWidget(int id) {
   TWFwidget& widget = Widget(id);
-  // The page of the control has been left, so there is nothing left to flash.
+  // The widget is no longer listed when the control's page has been left. Nothing is there to flash then.
   if (!widget.listed) return busyTimers_.Stop(id);
   widget.busyLook = widget.busyLook == lookPressed ? lookHighlight : lookPressed;
   widget.Draw();
 }
 
 void TWFpanel::EndBusyLook(int id) {
-  // The operator may have given the same command again before this was served. Then its control goes on
-  // flashing.
+  // The operator may already have given the same command again, and the command thread carries it out now.
+  // Then the control goes on flashing. LocksInput tells that the running command lets its control flash.
   if (GetPendingCommand() == id && commandThread_.LocksInput()) return;
   busyTimers_.Stop(id);
   Widget(id).busyLook = 0;
   Widget(id).Draw();
-  // The command may have changed what hidden pages show to web clients.
-  RefreshAllPages(-1);
+  // The command may have changed what hidden pages show to web clients. The id -1 means that no single
+  // control has to be drawn again.
+  RefreshAllPages(/*widgetId=*/-1);
 }

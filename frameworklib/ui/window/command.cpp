@@ -3,10 +3,15 @@
 #include "frameworklib/ui/panel/panel_api.h"
 
 bool UI_CarryOut(const TWFcommand& command, TWFwork work, const std::function<bool()>& handler) {
+  // A command that the command thread offers is meant only for handlers that take time.
   if (command.IsOnCommandThread()) return work == TWFwork::takesTime && handler();
-  // Only a held button has something to do at its release. All others have acted when they were pressed.
+  // Only a handler of the kind `held` has something to do when a button is released. All others have run
+  // before, when the button gave its command.
   if (command.IsRelease()) return work == TWFwork::held && handler();
   if (work != TWFwork::takesTime) return handler();
+  // The command thread gets only the id. It offers the command again with the cause `handedOver`, and without
+  // the number `param`. When that thread stays busy with another command, this one is dropped. That counts as
+  // answered too.
   ThePanel->ExecuteAsync(command.id);
   return true;
 }

@@ -11,14 +11,15 @@
 #ifdef __SANITIZE_THREAD__
 /// Takes the place of Qt's own function, and runs `work` at once on the calling thread. Qt's function shares
 /// the work on a large picture out to a pool of threads, and waits for them by means that the thread
-/// sanitizer does not see. The sanitizer would report races that are none. It can't be told to ignore them,
-/// because that would need the name of the library, which stands in every call stack of the GUI thread.
+/// sanitizer does not see. The sanitizer would then report races that are none. It can't be told to ignore
+/// them by the name of Qt's library: that library stands in every call stack of the GUI thread, so all races
+/// of that thread would be ignored.
 void QThreadPool::start(std::function<void()> work, int /*priority*/) {
   work();
 }
 
-/// Returns the places in which the thread sanitizer reports no races. The code there calls none of ours, and
-/// guards its memory by means that the sanitizer does not see.
+/// Returns the places in which the thread sanitizer is to ignore races. The code there calls none of ours,
+/// and guards its memory by means that the sanitizer does not see.
 extern "C" const char* __tsan_default_suppressions() {
   return "race:QFontPrivate::engineForScript\n"  // a font's engines, under a lock of Qt
          "race:libharfbuzz.so\n";  // tables that are made at first use, and published atomically

@@ -17,8 +17,9 @@ class TWFdisplay {
   [[nodiscard]] static bool IsInMemory();
 
  private:
-  // The command line that Qt gets in place of the program's own, because Qt takes its own switches out of the
-  // line that it gets. `arguments_` points into the three texts, and `count_` tells how many of them Qt sees.
+  // The command line that Qt gets in place of the program's own, in which Qt would look for its own switches.
+  // Besides the program's name this line holds at most the switch "-platform" with its value. `arguments_`
+  // points into the three texts, and `count_` tells how many of them Qt sees.
   std::string name_, option_, platforms_;
   char* arguments_[4];
   int count_;

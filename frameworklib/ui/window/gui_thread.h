@@ -18,7 +18,7 @@ void UI_BecomeGuiThread();
 
 /// Has the GUI thread run `work` later, in the order of posting and with the mandate of the thread that
 /// posts. The work also runs while a modal window is open, but not during UI_Wait. Never waits. Any thread
-/// may call this. Work that is posted before there is a panel is kept for it.
+/// may call this. Work that is posted before there is a panel waits for the panel.
 void UI_Post(std::function<void()> work);
 
 /// Posts `work` like UI_Post, but the GUI thread also runs it during UI_Wait. Meant for work that only looks
@@ -32,9 +32,9 @@ void UI_PostOrRun(std::function<void()> work);
 /// false when the time is over. Any thread may call this.
 ///
 /// On the GUI thread the windows go on repainting during the wait, but no input, no timer tick and no work of
-/// UI_Post is handed out. No release could arrive either, so every press that is held is ended first, except
-/// the press whose own command is waiting. A command that the operator may take back during the wait makes a
-/// TWFrevocable.
+/// UI_Post is handed out. The release of a held button could not arrive either. So all held buttons are
+/// released before the wait, except the button whose own command is waiting. A command that the operator may
+/// take back during the wait makes a TWFrevocable first, which then gets the input.
 bool UI_Wait(plat::Event& event, int ms);
 /// Waits `ms` milliseconds in the same way as UI_Wait.
 void UI_Sleep(int ms);

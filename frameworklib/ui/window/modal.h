@@ -9,18 +9,20 @@
 /// shows the finished window. GUI thread.
 class TWFmodal : public TWFwnd {
  public:
-  /// Shows the window, waits until the operator has answered, and returns the answer. `atStop` tells whether
-  /// a stop of the machine closes the window; the answer is then `unanswered`.
+  /// Shows the window, waits until the operator has answered, takes the window off the screen, and returns
+  /// the answer. `atStop` tells whether a stop of the machine closes the window. Returns `unanswered` when a
+  /// stop or the end of the program has closed the window.
   int Run(TWFatStop atStop = TWFatStop::stays);
 
   /// Returns true on the GUI thread. To be asked before a modal window is made, because on any other thread
-  /// the window would hang and lock the input. There the refusal is logged, and a debug build ends with an
-  /// assertion.
+  /// the window would hang and lock the input. On such a thread this function logs that the window is
+  /// refused, and returns false. In a debug build it ends the program with an assertion.
   [[nodiscard]] static bool MayOpen();
 
  protected:
   TWFmodal();
-  /// Closes the window after a stop, if Run was told so. Else refreshes it as usual.
+  /// Closes the window after a stop of the machine, if Run was told to do so. Otherwise refreshes the window
+  /// as usual.
   void OnRefreshTimer() override;
 
   /// Draws the background of a window that takes the whole panel: a blurred copy of the screen with the
@@ -31,8 +33,8 @@ class TWFmodal : public TWFwnd {
   void DrawFloatingSheet(int x, int y, int width, int height);
 
  private:
-  /// True when the window is to close at a stop, and the mandate of the command that opened the window no
-  /// longer holds, as after a stop.
+  /// True when a stop of the machine is to close the window, and the command that opened the window may no
+  /// longer begin a motion. That is so after a stop, and also when the command never had a mandate.
   [[nodiscard]] bool MustClose() const { return atStop_ == TWFatStop::closes && !mandate_.Holds(); }
 
   const TWFmandate mandate_ = TWFmandate::Current();

@@ -6,12 +6,12 @@
 
 namespace {
 
-/// A command that ends within this time drops no presses: the operator can't have seen it begin, decided and
-/// pressed again so fast.
+/// A command that ends within this time drops no presses. Otherwise the second of two quick touches, as in
+/// typing, could be lost.
 constexpr int quickCommandMs = 100;
 
-/// After so many rounds of the event loop all waiting input has been handed out. The first round reads the
-/// input devices, and the second one hands out what they have sent.
+/// The number of rounds of the event loop after which all waiting input has been handed out. The first round
+/// reads the input devices, and the second one hands out what they have sent.
 constexpr int roundsOfQueuedInput = 2;
 
 }  // namespace
@@ -30,9 +30,14 @@ bool TWFpressFilter::IsHeldUp() const {
 
 void TWFpressFilter::DropIfHeldUp() {
   if (!IsHeldUp()) return;
+  // Each press of a remote view tells when it was posted. Those that were posted before this moment are
+  // dropped.
   staleBefore_ = plat::ticks_ms();
+  // The presses of the panel's own pointer wait in Qt's queue, which Qt's event loop empties within two
+  // turns. Until then each of these presses is dropped. The timer has a period of 0 ms, so it ticks once in
+  // each turn of the event loop, and timerEvent counts the turns.
   roundsLeft_ = roundsOfQueuedInput;
-  roundTimer_.start(0, this);  // 0 ms: a tick in each round
+  roundTimer_.start(0, this);
 }
 
 void TWFpressFilter::timerEvent(QTimerEvent*) {

@@ -11,12 +11,14 @@
 class TWFpressFilter : public QObject {
  public:
   /// Runs `command`. If it has taken 100 ms or more, the presses that were made meanwhile are dropped, unless
-  /// `keepsPresses` then returns true.
+  /// `keepsPresses` then returns true. That is usually so when `command` answers a release, because an
+  /// operator who lets go of an arrow and presses it again at once means that press.
   void RunCommand(const std::function<void()>& command, const std::function<bool()>& keepsPresses);
   /// True when a command is running and has already taken 100 ms. Of commands inside one another the
   /// innermost counts.
   [[nodiscard]] bool IsHeldUp() const;
-  /// Drops the presses that are still waiting to be handed out, if IsHeldUp.
+  /// Drops the presses that the operator has made but no window has got yet, if the running command has
+  /// already taken 100 ms.
   void DropIfHeldUp();
 
   /// True when a press of the panel's own pointer is to be dropped if it is handed out now.
@@ -26,12 +28,15 @@ class TWFpressFilter : public QObject {
   [[nodiscard]] bool IsStale(std::int64_t pressed) const { return pressed < staleBefore_; }
 
  protected:
-  /// Counts the rounds of the event loop.
+  /// Called once in each round of the event loop while presses are dropped. Ends the dropping after two
+  /// rounds.
   void timerEvent(QTimerEvent* event) override;
 
  private:
   std::int64_t commandStart_ = 0;  ///< when the innermost command began, in ms; 0 while none runs
-  std::int64_t staleBefore_ = 0;   ///< when presses were dropped last, in ms
-  int roundsLeft_ = 0;             ///< the number of rounds of the event loop that still drop presses
-  QBasicTimer roundTimer_;         ///< ticks once in each round of the event loop
+  /// Presses of remote views are dropped when they were posted before this time, in ms.
+  std::int64_t staleBefore_ = 0;
+  /// The number of rounds of the event loop in which presses of the panel's own pointer are still dropped.
+  int roundsLeft_ = 0;
+  QBasicTimer roundTimer_;  ///< ticks once in each round of the event loop
 };

@@ -6,11 +6,13 @@
 
 /// What has happened to a pointer, which is a finger or the mouse.
 enum class TWFpointer { down, move, up };
-/// Tells whose pointer it is: that of the remote view with this number, or without a number the panel's own.
+/// Tells whose pointer has caused an event: the number of a remote view, or no number for the panel's own
+/// pointer.
 using TWFviewer = std::optional<int>;
 
 // The remote view: a browser shows the topmost window of the panel, and can touch it. `viewer` is the number
-// of one such view. Any thread may call these functions.
+// of one such view, by which the browser names itself. A browser that sends no number has the number 0. Any
+// thread may call these functions.
 
 /// Hands an event of a remote pointer to the panel, and does not wait for the answer. A press goes to the
 /// topmost window, and a move or release to the window that holds the press. `x` and `y` are in pixels of the

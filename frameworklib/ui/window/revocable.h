@@ -14,11 +14,12 @@ class QObject;
 /// Lets the operator act on a command while its handler still prepares the movement, which can take long: the
 /// heads may have to leave the capping first. The handler makes this object on the GUI thread, and waits with
 /// UI_Wait. Meanwhile:
-/// - When the operator lets go of the arrow that he holds, or is gone, the step that is under way still
-///   arrives, but no next step begins. If he is back on the arrow by then, the command goes on.
-/// - A second touch of the same button takes the command back, unless the button is a held one. A machine's
-///   key that stops the movement and the end of the panel do so too. The command's mandate then ends, and all
-///   that moves for it stops.
+/// - When the operator lets go of the arrow that he holds, the step that is under way still goes on to its
+///   end, but no next step begins. If he is back on the arrow by then, the command goes on. He also counts as
+///   having let go when the panel loses the input focus, or his remote view asks for no more pictures.
+/// - A second touch of the same button takes the command back, unless the button is a held one. The end of
+///   the program takes the command back too, and so does a machine's key that stops the movement. The
+///   command's mandate then ends, and all that moves for the command stops.
 /// - A touch of another control is offered to TWFpanel::OnWait, which may stop a running feed.
 ///
 /// All other touches are dropped.
@@ -42,23 +43,23 @@ class TWFrevocable {
   [[nodiscard]] static TWFrevocable* Innermost();
 
   // These three note what the operator does while the command waits.
-  /// The operator has let go of the button that he holds, or is gone. No next step begins.
+  /// Notes that the operator no longer holds the command's button. The command then begins no further step.
   void LetGo();
-  /// The operator asks for the command again: he is back on the held button, or has touched the other kind of
-  /// button once more.
+  /// Notes that the operator asks for the command again: he is back on the held button, or has touched an
+  /// ordinary button once more after he had taken its command back.
   void PressAnew();
-  /// The operator no longer wants the command. All that moves for it stops.
+  /// Notes that the operator no longer wants the command. All that moves for the command stops.
   void TakeBack();
 
   // These three find out what the operator does. UI_Wait and the remote view call them.
-  /// Handles an event of the pointer or the keyboard that Qt has for `receiver`. Returns true when Qt must
-  /// not hand the event out now.
+  /// Handles an event of the pointer or the keyboard that Qt is about to hand to `receiver`. Returns true
+  /// when Qt must not do so now: the event is then answered, dropped, or handed out after the command.
   bool TakeInput(QObject& receiver, const QEvent& event);
   /// Handles an event of the panel's own pointer or that of a remote view, at a place in pixels of the panel.
   /// Returns true when the event has been answered.
   bool TakePointer(TWFpointer event, int x, int y, TWFviewer viewer);
-  /// Looks for what no event tells: a machine's key that takes the command back, the panel's end, and a
-  /// holder of the button who is gone.
+  /// Looks for what no event tells: a machine's key that takes the command back, the end of the program, and
+  /// a held button that nobody holds any more (see TWFwnd::IsHolderThere).
   void LookAround();
 
  private:
@@ -66,12 +67,13 @@ class TWFrevocable {
   /// controls. Returns true when the touch has been answered.
   bool TakeOther(int control);
 
-  TWFrevocable* const outer_;  ///< the object of the command around this one, or null
-  const std::set<int> commands_;
-  const TWFmandate mandate_ = TWFmandate::Current();
-  /// Gives the command its mandate, which ends here when the operator takes the command back.
+  TWFrevocable* const outer_;                         ///< the object of the command around this one, or null
+  const std::set<int> commands_;                      ///< the other commands that take this command back
+  const TWFmandate mandate_ = TWFmandate::Current();  ///< the mandate with which the command began
+  /// Gives the command its mandate. TakeBack withdraws the mandate of this scope.
   std::optional<TWFmandate::Scope> scope_{std::in_place, mandate_};
   bool isLetGo_ = false, isTakenBack_ = false;
-  bool wasInterrupted_ = false;    ///< true when he let go or took back since the last IsAskedAnew
+  /// True when the operator has let go or taken the command back since IsAskedAnew last returned true.
+  bool wasInterrupted_ = false;
   std::function<void()> release_;  ///< releases the command's press, once the command has ended
 };

@@ -22,6 +22,7 @@ void TWFtimers::Arm() {
   if (timers_.empty()) return;
   const auto first =
       std::ranges::min_element(timers_, {}, [](const auto& entry) { return entry.second.due; });
+  // The time is rounded up to whole milliseconds. Otherwise Qt could call before the timer is due.
   const auto wait = std::chrono::ceil<std::chrono::milliseconds>(plat::real_time_until(first->second.due));
   alarm_ = startTimer(wait, Qt::PreciseTimer);
 }
@@ -40,6 +41,7 @@ void TWFtimers::timerEvent(QTimerEvent*) {
   // that is closed, and the timers have to go on meanwhile.
   Arm();
   for (const int id : ticked) {
+    // The tick of one timer may have stopped another.
     if (IsRunning(id)) onTick_(id);
   }
 }

@@ -6,7 +6,8 @@
 #include <map>
 
 /// The timers of one window, each with a number that the window chooses. They follow the program's clock, and
-/// stand still while the GUI thread is in UI_Wait. Ticks that were missed merge into one. GUI thread.
+/// stand still while the GUI thread is in UI_Wait. A timer that is late ticks at once, and then once more for
+/// all further ticks that it has missed. GUI thread.
 class TWFtimers : public QObject {
  public:
   explicit TWFtimers(std::function<void(int id)> onTick) : onTick_(std::move(onTick)) {}
@@ -18,11 +19,11 @@ class TWFtimers : public QObject {
   [[nodiscard]] bool IsRunning(int id) const { return timers_.contains(id); }
 
  protected:
-  /// Called by Qt when the first timer is due.
+  /// Called by Qt when the first timer is due. Calls `onTick` for each timer that is due.
   void timerEvent(QTimerEvent* event) override;
 
  private:
-  /// Both are in counts of plat::ticks(): the time between two ticks, and the moment of the next tick.
+  /// The time between two ticks, and the moment of the next tick. Both are in counts of plat::ticks().
   struct Timer {
     std::int64_t period = 0, due = 0;
   };
@@ -32,5 +33,5 @@ class TWFtimers : public QObject {
 
   std::function<void(int id)> onTick_;
   std::map<int, Timer> timers_;
-  int alarm_ = 0;  ///< the id of Qt's timer for all of them, or 0 while none runs
+  int alarm_ = 0;  ///< the id of the one Qt timer that serves all timers; 0 while none runs
 };

@@ -35,18 +35,18 @@ struct TWFwidgetOptions {
 /// turns presses into their actions, and hands commands to its pages. The operations that TWFwndApi does not
 /// have are for the GUI thread, unless they say otherwise.
 ///
-/// Held buttons move axes. So whoever has accepted a press gets its release, whatever happens: another window
-/// opens over this one, the page is left, the window closes, the focus, the pointer or the remote viewer is
-/// lost, or the GUI thread has to wait for another command. All that a press begins has the mandate that was
-/// taken at that press.
+/// Some buttons move an axis while they are held (UI_MOMENTARY). So whoever has accepted a press gets its
+/// release, whatever happens: another window opens over this one, the page is left, the window closes, the
+/// focus, the pointer or the remote viewer is lost, or the GUI thread has to wait for another command. All
+/// that a press begins has the mandate that was taken at that press.
 class TWFwnd : public QWidget, public virtual TWFwndApi {
  public:
   explicit TWFwnd(QWidget* parent);
   ~TWFwnd() override;
 
   // The window calls these for what each kind of window does of its own. Places are in pixels.
-  /// Called when the pointer is pressed. `kind` is 0 on a widget, which handles the press afterwards, and 1
-  /// beside all widgets.
+  /// Called when the pointer is pressed. `kind` is 0 for a press on a widget, which is told of the press
+  /// after this call, and 1 for a press beside all widgets.
   virtual void OnButtonDown(int /*kind*/, int /*x*/, int /*y*/) {}
   /// Called when a press of the pointer has ended, after the widget that was pressed has got its release.
   /// `notOnWidget` is true when the press began beside all widgets.
@@ -61,12 +61,13 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   virtual void OnLongPress(int /*kind*/, int /*x*/, int /*y*/) {}
   /// Called at each tick of a timer from 672 to 703 that StartTimer has started.
   virtual void OnUserTimer(int /*id*/) {}
-  /// For a subclass's own use; the framework never calls it.
+  /// Is free for a subclass's own use. Nothing in the program calls or overrides this function.
   virtual void OnReserved(int, int, int) {}
   /// Answers the commands that no page has answered.
   virtual void OnCommand(const TWFcommand& command) = 0;
-  // Called after the pages were refreshed, in this order. RefreshFrame brings up to date what belongs to no
-  // page. `timerTick` is true when the refresh timer has caused the refresh.
+  // These two are called after the pages of the window were refreshed: first RefreshFrame, which brings up to
+  // date what belongs to no page, and then AfterRefresh, which nothing in the program overrides. `timerTick`
+  // is true when the refresh timer has caused the refresh.
   virtual void RefreshFrame(bool /*timerTick*/) {}
   virtual void AfterRefresh() {}
 
@@ -80,24 +81,26 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   // Widgets.
   /// Puts the widget into the list of those that this window shows.
   void AddWidget(TWFwidget& widget);
-  /// Empties that list. The widgets still exist, but are no longer drawn or touched.
+  /// Empties the list of the widgets that this window shows. The widgets still exist, but are no longer drawn
+  /// or touched.
   void ClearWidgets();
-  /// Returns the widget of the list with that id. When there is none, returns a blank widget that is never
-  /// shown, so callers need not test for it.
+  /// Returns the widget with that id, if this window shows it. Otherwise returns a blank widget, which is
+  /// never shown and ignores all changes, so callers need not test for null.
   [[nodiscard]] TWFwidget& GetWidget(int id);
-  /// Returns the widget of the list with that id, or null.
+  /// Returns the widget with that id, or null when this window does not show it.
   [[nodiscard]] TWFwidget* FindWidget(int id);
   /// Returns the widget that a touch at that place would reach; null when there is none, or while the window
   /// takes no input.
   [[nodiscard]] TWFwidget* FindHit(int x, int y) const {
     return AcceptsInput() ? FindWidgetAt(x, y) : nullptr;
   }
-  /// Draws all visible widgets of the list.
+  /// Draws all visible widgets of this window.
   void RedrawWidgets();
-  /// Makes the widgets of a table of controls. Also draws the group frames of the table, unless the window
-  /// works out of sight.
+  /// Makes the widgets of a table of controls. Also draws the group frames of the table, unless the page is
+  /// only built for web clients and is not to be seen on the screen (see WorksOutOfSight).
   void CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions options = {});
-  /// Makes one widget, which is bound to the parameter with its id and lives as long as this window.
+  /// Makes one widget, which lives as long as this window. The widget is bound to the parameter that has the
+  /// same id as the control, if there is one.
   TWFwidget& NewWidget(const TWFcontrol& control, TWFwidgetOptions options = {});
   /// Returns the editor for the layout of this window's widgets, whether it is open or not. Null for all
   /// windows but the panel. Any thread.
@@ -113,18 +116,20 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// True when this window shows the page now. To be asked of the window that owns the page. Any thread.
   [[nodiscard]] virtual bool Shows(const TWFpage& /*page*/) { return true; }
   /// Returns the widget with that id for the use of `page`. A page that is not shown gets only widgets that
-  /// it has declared itself, because another page may use the same id. A blank widget stands in for all
-  /// others.
+  /// it has declared itself, because another page may use the same id. For any other id the page gets a blank
+  /// widget, which ignores all changes.
   [[nodiscard]] virtual TWFwidget& WidgetOf(const TWFpage& /*page*/, int id) { return GetWidget(id); }
   /// True while pages are built or refreshed that the screen does not show. Nothing is presented meanwhile,
   /// and no page is embedded. Any thread.
   [[nodiscard]] virtual bool WorksOutOfSight() const { return false; }
 
   // Places.
+  /// Turns the place of a control from grid units into pixels. TWFwndApi tells what the numbers stand for.
   [[nodiscard]] TWFpoint ComputePosition(double gridX, double gridY) const override;
+  /// Turns the width and height of a control from grid units into pixels.
   [[nodiscard]] TWFsize ComputeSize(double gridWidth, double gridHeight) const override;
-  /// Notes where the last control ended, in pixels. The next control begins there if its declared place is
-  /// -1.
+  /// Notes the place, in pixels, at which the next control begins if its declared place is -1. That is the
+  /// lower right corner of the last control, or the upper left corner of the area in a group frame.
   void SetLastPlaced(int x, int y);
   /// Sets where the window's grid begins and how large its cells are, in pixels. A cell width or height of 0
   /// stands for that of the panel's cells.
@@ -140,16 +145,18 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   void SetBackground(const TWFimage& image) final;
   bool PushBackground() final;
   void PopBackground() final;
-  /// Fills both layers with a copy of what the screen shows. The rectangle is blurred by `radius` pixels, and
-  /// `image` is drawn at its corner.
+  /// Fills the background and the composition layer with a copy of what the screen shows behind this window.
+  /// In the given rectangle the copy is blurred by `radius` pixels. `image` is drawn at the rectangle's upper
+  /// left corner; null for none. A width or height of 0 stands for that of the whole window.
   void BlurBackground(const TWFimage& image, int radius, int x, int y, int width, int height);
   /// Sets whether the window is complete. While it is not, Present shows nothing.
   void SetReady(bool ready) { ready_ = ready; }
   [[nodiscard]] bool IsReady() const { return ready_; }
 
-  /// Starts a timer of the window's own, with a period in ms. The timers 672 to 703 call OnUserTimer `count`
-  /// times. Timer 671 ticks once, and then calls OnLongPress or activates the widget that is held; a period
-  /// of 0 stands for 2 s. Any other `id` starts nothing. Returns `periodMs`.
+  /// Starts the timer `id` of this window, with a period in ms. A timer from 672 to 703 calls OnUserTimer at
+  /// each tick, and ends after `count` ticks. A `count` of 0 stands for 65,536. Timer 671 ticks only once,
+  /// for a long press: it activates the widget that is held, or calls OnLongPress when no widget is held. For
+  /// this timer a period of 0 stands for 2 s. Any other `id` starts nothing. Returns `periodMs`.
   int StartTimer(int id, int periodMs, int count);
   void StopTimer(int id);
 
@@ -173,7 +180,8 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// Returns the id of the panel's control at that place, even while the panel takes no touches. Returns 0
   /// when there is no control, or another window is over the panel.
   [[nodiscard]] static int ControlAt(int x, int y);
-  /// True when the command that the GUI thread is carrying out answers the press of a held button.
+  /// True when the GUI thread is carrying out the press of a button that acts while it is held
+  /// (UI_MOMENTARY).
   [[nodiscard]] static bool IsRunningCommandHeld();
   /// True while whoever has pressed the running command's held button still holds it. False when that press
   /// has ended, when the panel has lost the input focus, or when his remote view no longer asks for pictures.
@@ -199,7 +207,7 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   void mouseReleaseEvent(QMouseEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
 
-  /// Called every 500 ms.
+  /// Called every 500 ms. Refreshes the pages of this window, and then its frame.
   virtual void OnRefreshTimer();
   /// True while touches reach the widgets.
   [[nodiscard]] virtual bool AcceptsInput() const { return true; }
@@ -207,8 +215,8 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// window.
   virtual TWFwidget& MakeWidget(const TWFcontrol& control);
 
-  /// Gives both layers that size, in pixels, and empties them. Does nothing when the presented picture has
-  /// that size already.
+  /// Gives the window and its pictures that size, in pixels, and empties the pictures. Does nothing when the
+  /// picture on the screen has that size already.
   void ResizeLayers(int width, int height);
   /// Notes that the widget is pressed by a remote button, which is a press that another thread has posted
   /// (TWFpanelPost::Kind::button). The window holds it like a press of the pointer.
@@ -219,13 +227,15 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   }
   /// Offers the command to `pages`, then to all pages if `reach` says so, and last to OnCommand.
   void OfferCommand(const std::vector<TWFpage*>& pages, const TWFcommand& command, Reach reach);
-  /// Calls `answer`, which is to answer the command. If that takes long, presses that are made meanwhile are
-  /// dropped. Only a release keeps them, as long as no window opens and no stop comes meanwhile.
+  /// Calls `answer`, which is to answer the command. When that takes 100 ms or more, the presses that the
+  /// operator makes meanwhile are dropped. If the command is a release, they are kept, unless a window has
+  /// opened or a stop has come meanwhile.
   static void CarryOut(const TWFcommand& command, const std::function<void()>& answer);
   /// True when the calling thread is answering the press or release of the momentary control with that id.
   [[nodiscard]] static bool IsMomentaryCommand(int id);
   void SetPages(std::vector<TWFpage*> pages);
-  /// Refreshes the pages of this window, and then its frame.
+  /// Refreshes the pages of this window, and then its frame. `timerTick` is true when the refresh timer has
+  /// caused the refresh.
   void RefreshShownPages(bool timerTick);
   /// True while the window exists.
   [[nodiscard]] static bool IsOpen(const TWFwnd* window);
@@ -238,13 +248,15 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
 
   /// The press that a window holds, and who has made it.
   struct Press {
-    TWFwidget* widget = nullptr;  ///< null beside all widgets, and for a widget that was released already
+    TWFwidget* widget = nullptr;  ///< null beside all widgets, or when the widget has got its release
     bool onWidget = false;        ///< true when the press began on a widget
     bool remoteButton = false;    ///< true for a press of HoldRemotely
     TWFviewer viewer = {};  ///< the remote view whose pointer has pressed; none: the panel's own pointer
-    bool maySwipe = false;  ///< true until a swipe has opened the log. Never for a press that drags
+    /// True while this press can still become a swipe, which opens the log. False for a press on a scroll
+    /// bar, and on a widget in the layout editor, because such a press drags the thumb or the widget.
+    bool maySwipe = false;
     TWFmandate mandate = TWFmandate::Current();
-    bool lostFocus = false;  ///< true when the panel has lost the focus, and the release is posted
+    bool lostFocus = false;  ///< true when the panel has lost the input focus since the press
   };
 
   /// True when the press was made by the pointer of `viewer`.
@@ -257,38 +269,43 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// Hands a press of the pointer to the widget at that place, or to the window itself. The press has the
   /// mandate of the calling thread.
   void AcceptPress(int x, int y, TWFviewer viewer);
-  /// Tells the holder of the press that the pointer has moved.
+  /// Tells the window and the widget that is pressed that the pointer has moved. A long way to the left is a
+  /// swipe, and lays the log over the panel.
   void MovePress(int x, int y);
   /// Returns the widget at that place: `widget`, or another one that lies on it. Null when neither is there.
   [[nodiscard]] TWFwidget* HitTest(TWFwidget& widget, int x, int y) const;
   /// Returns the visible widget at that place, or null.
   [[nodiscard]] TWFwidget* FindWidgetAt(int x, int y) const;
   void OnTimer(int id);
-  /// Called when a press has been held for the time of a long press.
+  /// Called when a press has been held for the time of a long press. Activates the widget that is held,
+  /// because a widget that needs a long press (UI_HOLD_TO_SET, UI_HOLD_TO_CLEAR) does nothing at the press
+  /// itself. When no widget is held and the pointer has stayed near the place of the press, calls
+  /// OnLongPress.
   void OnHeld();
   void StartRefreshTimer();
 
   /// Returns a copy of what the screen shows when the window `without` is left out.
   [[nodiscard]] static QImage Screen(const TWFwnd* without);
-  /// Adds a new widget to the list, and gives it the state that `options` ask for.
+  /// Adds a new widget to the widgets that this window shows, and shows, hides or selects the widget as
+  /// `options` ask.
   void Enlist(TWFwidget& widget, TWFwidgetOptions options);
   void DrawGroupFrame(const TWFcontrol& control);
-  /// Repaints at once what was presented last.
+  /// Paints at once those parts of the presented picture that have changed since they were last painted.
   void ShowChanges();
 
   // Pictures. The drawing lock guards both layers and the saved backgrounds. `shownLock_` guards the three
   // members below it.
   std::recursive_mutex drawingLock_;
   std::unique_ptr<TWFdc> background_, composition_;
-  std::vector<QImage> savedBackgrounds_;  ///< by PushBackground
-  std::atomic<bool> ready_ = false;       ///< see SetReady
+  std::vector<QImage> savedBackgrounds_;  ///< the backgrounds that PushBackground has saved
+  std::atomic<bool> ready_ = false;       ///< false while the window is being built, see SetReady
   mutable std::mutex shownLock_;
   QImage shown_;                ///< the presented picture
   QRegion changed_;             ///< the part of `shown_` that is still to be painted
   bool repaintPosted_ = false;  ///< true while a repaint waits that another thread has posted
 
-  // Pages and controls. Both lists change under the drawing lock, because commands on other threads look into
-  // them.
+  // Pages and controls. The lists of pages and widgets change under the drawing lock, because commands on
+  // other threads look into them.
   std::vector<TWFpage*> pages_;
   std::vector<TWFwidget*> widgets_;
   std::vector<std::unique_ptr<TWFwidget>> ownWidgets_;  ///< the widgets that live as long as this window
@@ -300,13 +317,14 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   // Presses.
   std::optional<Press> held_;  ///< the press that is held now
   TWFpoint press_, pointer_;   ///< the places of the last press, and of the pointer since then
-  /// When the last press beside all widgets was made, in ms. 0 when there was none, or it made a double
-  /// click.
+  /// When the last press beside all widgets was made, in ms. 0 before the first such press, and after a
+  /// double click.
   std::int64_t lastBackgroundPress_ = 0;
   QMetaObject::Connection pointerGone_;  ///< releases the press when its pointing device is removed
 
   TWFtimers timers_;
-  std::map<int, std::int16_t> userTimerCounts_;  ///< by timer: how many ticks are still to come
-  QEventLoop* modalLoop_ = nullptr;              ///< the loop of RunModal while that runs
-  std::optional<int> modalResult_;               ///< the result that EndModal was given
+  /// How many more ticks each timer for OnUserTimer will have. The key is the timer's number.
+  std::map<int, std::int16_t> userTimerCounts_;
+  QEventLoop* modalLoop_ = nullptr;  ///< the loop of RunModal while that runs
+  std::optional<int> modalResult_;   ///< the result that EndModal was given
 };

@@ -18,7 +18,8 @@ class TWFwndApi {
   [[nodiscard]] virtual std::unique_lock<std::recursive_mutex> LockDrawing() = 0;
   [[nodiscard]] virtual TWFdc& Background() = 0;
   [[nodiscard]] virtual TWFdc& Composition() = 0;
-  /// Shows the rectangle of the composition layer on the screen. Does nothing while a page is being built.
+  /// Shows the rectangle of the composition layer on the screen. Does nothing while a page is being built, so
+  /// that the operator never sees a page half finished.
   virtual void Present(int x, int y, int width, int height) = 0;
   /// Presents the rectangles, or the whole window when there are none. On the GUI thread they are on the
   /// screen when this returns.
@@ -28,8 +29,9 @@ class TWFwndApi {
   /// Fills the background layer with the picture, stretched to the window's size. Null stands for the skin's
   /// own background.
   virtual void SetBackground(const TWFimage& image) = 0;
-  /// Makes all that is drawn now the background, until PopBackground brings the former one back. Returns
-  /// false when five backgrounds are saved already.
+  /// Saves the background layer, and puts a copy of the composition layer in its place. PopBackground brings
+  /// the saved background back. Returns false, and changes nothing, when five backgrounds are saved already.
+  /// Nothing in the program calls PushBackground or PopBackground.
   virtual bool PushBackground() = 0;
   virtual void PopBackground() = 0;
 
@@ -41,7 +43,8 @@ class TWFwndApi {
   [[nodiscard]] virtual TWFpoint ComputePosition(double gridX, double gridY) const = 0;
   [[nodiscard]] virtual TWFsize ComputeSize(double gridWidth, double gridHeight) const = 0;
 
-  /// Called when an operator has changed a value.
+  /// Called when the value of a control or parameter may have changed. Nothing in the program overrides this
+  /// function.
   virtual void OnValuesChanged() {}
   // The keyboard's window can show a page beside the keys. Such a page asks whether the typed value is valid,
   // and may put another value in its place.
@@ -51,7 +54,8 @@ class TWFwndApi {
   /// Closes the window, whose RunModal then returns `result`. The panel's own EndModal ends the program's
   /// run, and may be called on any thread.
   virtual void EndModal(int result) = 0;
-  /// The result of every window over the panel that is still open, or opens, when the program ends.
+  /// The result of a window that the operator has not answered, for example because the end of the program or
+  /// a stop of the machine has closed the window.
   static constexpr int unanswered = -1;
 
  protected:
