@@ -10,7 +10,7 @@
 
 #include "platform/threads/shared.h"
 
-/// Access levels of an operator, from nobody to the one who may do everything.
+/// Access levels, from the lowest to the highest. A higher level allows an operator more.
 inline constexpr int levelNone = 0;
 inline constexpr int levelUser = 1;
 inline constexpr int levelPowerUser = 2;
@@ -18,26 +18,27 @@ inline constexpr int levelAdministrator = 3;
 inline constexpr int levelTWAdministrator = 4;
 inline constexpr int levelDeveloper = 5;
 
-/// AddAccount returns one of these codes when it refuses an account. They can also be raised as errors, which
-/// then show texts of their own.
+/// AddAccount returns one of these codes when it refuses an account. The caller can also raise the code as an
+/// error, whose box then tells the operator the reason.
 inline constexpr int errorNameTaken = -1;
 inline constexpr int errorPasswordsDiffer = -3;
 
 /// One account, as the files "users.dat" and "admins.dat" hold it.
 struct TWFaccount {
   char name[32];
-  /// Salt and hash of the password. In the first record of "admins.dat" the stamp of the file follows them.
-  /// That number is higher in each new list that the maker distributes.
+  /// Salt and hash of the password. In the first record of "admins.dat" they are followed by the stamp of the
+  /// file, a number that is higher in each new list that the maker distributes.
   std::uint8_t password[30];
   std::uint8_t passwordLength;  ///< bytes of `password` that salt and hash take
-  std::int8_t level;            ///< access level; in "admins.dat" one less than that
+  std::int8_t level;            ///< access level; that of an admin is stored as one less
 };
 static_assert(sizeof(TWFaccount) == 64);
 
 /// The accounts of the machine in two lists: the customer's users and the maker's admins. Part of the
 /// application object. Any thread may ask for accounts and change them. Only the first 31 bytes of a name
-/// count. A damaged record does not count as an account, but it stays in its file. It has a level outside 1
-/// to 5, a password longer than its field, or a name without an end.
+/// count. A record is damaged when its access level is outside 1 to 5, its password is longer than the field,
+/// or its name has no terminating zero byte. Such a record does not count as an account, but it stays in its
+/// file.
 ///
 /// Every change of an account is written to the files at once. When that fails, the operator is told. The
 /// change is then lost when the program ends, unless SaveUnsavedAccounts has succeeded before.
@@ -58,20 +59,22 @@ class TWFaccounts {
   /// empty or damaged hash.
   [[nodiscard]] static bool FitsHash(std::string_view password, std::string_view saltAndHash);
 
-  /// Returns the text in a form that hides it from a glance. Each byte becomes another byte, or with
-  /// `letters` a letter from 'a' to 'z'. This does not protect passwords.
+  /// Returns the text in a form that hides it from a glance. Each byte is changed in a way that depends on
+  /// its place. With `letters` the result has only letters from 'a' to 'z'. These can't be turned back into
+  /// the text, because several bytes share each letter. This function does not protect passwords.
   [[nodiscard]] static std::string ScrambleToLetters(std::string_view text, bool letters);
 
   /// Adds an account to the list `users` or `admins` and returns 0. Returns errorNameTaken when one of the
   /// lists already has that name, or errorPasswordsDiffer when the confirmation differs from the password.
+  /// Any other number for `list` adds nothing, but also returns 0.
   int AddAccount(int list, std::string_view name, std::string_view password, std::string_view confirmation,
                  int level);
-  // These two change the password of an account, or remove the account. They return false when there is no
-  // account of that name.
+  /// Gives the account of that name a new password. Returns false when there is no such account.
   bool ChangePassword(std::string_view name, std::string_view password);
+  /// Removes the account of that name from its list. Returns false when there is no such account.
   bool RemoveAccount(std::string_view name);
-  /// Tells the name and access level of one account of a list. Returns false when the list has no account of
-  /// that index. `level` may be null.
+  /// Tells the name and access level of one account of a list. `index` counts the accounts from 0, without
+  /// damaged records. Returns false when the list has no account of that index. `level` may be null.
   [[nodiscard]] bool GetAccount(int list, int index, std::string& name, int* level) const;
   /// Returns a copy of the account of that name. The admins are searched first. `list` receives the list in
   /// which the account was found, and may be null.
@@ -83,9 +86,10 @@ class TWFaccounts {
   /// again when this number has changed.
   [[nodiscard]] std::uint32_t AccountChanges() const { return changes_; }
 
-  /// Reads each list for which a path is given, if that file exists, and then saves both lists. Returns false
-  /// when a file could not be read or written. Also returns false for a list of admins with which no admin
-  /// could log in any more. A list that is not taken over stays as it was.
+  /// Reads each list for which a path is given, if that file exists. Then saves both lists to "users.dat" and
+  /// "admins.dat", so that a list from another path gets into the program's own file. Returns false when a
+  /// file could not be read or written. Also returns false for a file that holds only admins who could not
+  /// log in, while an admin of the present list can. A list that is not taken over stays as it was.
   bool LoadAccounts(const char* adminsPath, const char* usersPath);
   /// Writes both lists to their files. Returns false when a file could not be written.
   bool SaveAccounts();
@@ -100,34 +104,42 @@ class TWFaccounts {
   /// than the list in use.
   [[nodiscard]] bool CheckAccountsFile(std::string_view path) const;
   /// Replaces the admins by those of a file, and saves them. The file is refused when CheckAccountsFile
-  /// returns false for it, or when none of its passwords is stored in this program's form. Returns false when
-  /// the file was refused or the new list could not be written. The operator is then told why.
+  /// returns false for it, or when none of its passwords is stored as salt and hash, because no admin could
+  /// log in then. Returns false when the file was refused or the new list could not be written. The operator
+  /// is then told why.
   bool ImportAccountsFile(std::string_view path);
 
  private:
   using Accounts = std::vector<TWFaccount>;
 
-  /// Shows the text to the operator. Called on the thread that made the change, which holds no lock
-  /// meanwhile.
+  /// A subclass overrides this function to show the operator the text, which tells why accounts could not be
+  /// saved or imported. A '|' in the text is a line break. Called on the thread that has changed or imported
+  /// the accounts, while no lock of this class is held.
   virtual void TellAccountsFailure(const std::string& /*text*/) {}
 
-  /// Saves both lists after a change that the operator has made, and tells him when that fails. Returns false
-  /// then.
+  /// Writes both lists to their files after an account was changed. When that fails, tells the operator and
+  /// returns false.
   bool SaveChange();
   /// Writes both lists to their files. Returns the names of the files that could not be written, or an empty
   /// text.
   [[nodiscard]] std::string SaveLists();
   /// Replaces the admins by those of a file, without saving them. Returns why the file was refused, or an
-  /// empty text.
+  /// empty text when it was accepted.
   [[nodiscard]] std::string Import(std::string_view path);
-  /// Returns the accounts of a file that CheckAccountsFile accepts, and nothing for any other file.
+  /// Returns the accounts of a file of admins that is undamaged and newer than the list in use. Returns
+  /// nothing for any other file.
   [[nodiscard]] std::optional<Accounts> ReadImport(std::string_view path) const;
-  // The caller of these three holds LockDataFiles().
-  /// Reads a list from a file. Returns false when the file exists but was not taken over.
+  // LoadList, SaveList and TakeList are called while the thread holds LockDataFiles().
+
+  /// Replaces a list by the accounts of a file, if the file exists. Returns false when the file was refused.
+  /// The list then stays as it was. A file is refused when it can't be read, when it ends within its first
+  /// account, or when it holds only admins who could not log in, while an admin of the present list can.
   bool LoadList(List list, const char* path);
-  /// Writes a list to its own file. Returns false on failure.
+  /// Writes a list to its own file, "users.dat" or "admins.dat". Returns false on failure, and also when the
+  /// file must not be written, because the accounts in it could not be read (`mayWrite_`).
   bool SaveList(List list);
-  /// Puts other accounts in the place of a list. From then on its file may be written.
+  /// Replaces all accounts of a list. From then on the list's file may be written, even if it could not be
+  /// read before.
   void TakeList(List list, Accounts accounts);
 
   /// Returns copies of both lists.
@@ -136,6 +148,7 @@ class TWFaccounts {
   /// Guards `lists_`.
   mutable std::mutex mutex_;
   std::array<Accounts, 2> lists_;
+  /// The number that AccountChanges returns.
   plat::Shared<std::uint32_t> changes_ = 0;
 
   /// False for a list whose file exists but could not be read. That file is not written then, because it

@@ -27,7 +27,7 @@ namespace {
 
 // Exit codes of Run on which InitInstance acts.
 constexpr int exitRestart = -1;    // the program starts again
-constexpr int exitAfterPause = 1;  // the process waits `pauseMs` before it ends
+constexpr int exitAfterPause = 1;  // an update is to be installed; the process waits `pauseMs` and ends
 constexpr int pauseMs = 5000;
 
 /// The framework's own errors. In their texts "$m" stands for the text that comes with the raised error, and
@@ -41,7 +41,7 @@ constexpr std::pair<int, std::string_view> frameworkErrors[] = {
     {errorConnectionLost, "$m|Connection Lost!"},
 };
 
-/// Returns false when the core library could not be started, whether it says so or throws.
+/// Starts the core library. Returns false when that fails, also when the library throws an exception.
 bool StartCoreLibrary(int flags) {
   try {
     return tw::initialize(flags);
@@ -83,14 +83,15 @@ TWFapp::~TWFapp() {
 }
 
 void TWFapp::InitInstance() {
-  // On the panel computer the program's memory is locked, so that the automation cycle never waits for a page
-  // that the system has taken away.
+  // On the panel computer the program's memory is locked. Otherwise the system could take parts of it away,
+  // and the automation cycle would have to wait until they are back.
   if (WriteFilter_EmbeddedEdition() && !plat::lock_memory()) {
     TWFlogger::Printf(0, "no right to lock memory without limit");
   }
   const int exitCode = Live(plat::program_arguments());
   // The restart returns only when it has failed. The process then ends like after any other exit code.
   if (exitCode == exitRestart) plat::restart_self();
+  // By this exit code the program asks whoever has started it to install an update.
   if (exitCode == exitAfterPause) plat::sleep_ms(pauseMs);
   WriteFilter_Deinit();
   tw::shutdown();
@@ -100,7 +101,7 @@ void TWFapp::InitInstance() {
 int TWFapp::Live(const std::vector<std::string>& arguments) {
   commandLine.Parse(arguments);
   plat::on_priority_refused([] { TWFlogger::Printf(0, "no right to real-time priority"); });
-  // The switch is passed on as the flag 1, which the core library accepts and ignores.
+  // The switch "-debug_memory" is passed on as the flag 1, which the core library accepts and ignores.
   if (!StartCoreLibrary(commandLine.Contains("-debug_memory"))) {
     TWFlogger::Printf(0, "core initialization failed!");
   }
@@ -111,7 +112,8 @@ int TWFapp::Live(const std::vector<std::string>& arguments) {
   SetVersion("TW Framework", "2.3.14");
   plat::switch_screen_saver_off();
 
-  // The first process of the program holds this lock until Live returns.
+  // The first process of the program holds this lock until Live returns. A later process with the switch
+  // "-run_once" finds the lock taken, and ends.
   const plat::InstanceLock instance;
   if (commandLine.Contains("-run_once") && !instance.is_first()) SYS_Exit(0);
 
@@ -122,7 +124,8 @@ int TWFapp::Live(const std::vector<std::string>& arguments) {
   vaveMode = ParseVaveMode();
   checkLocalization = commandLine.Contains("-check_localization");
 
-  // The panel computer keeps the data files beside the program, wherever it is started from.
+  // On the panel computer the data files lie beside the program. So the program's folder becomes the working
+  // folder, wherever the program was started from.
   if (WriteFilter_EmbeddedEdition()) {
     tw::io::set_current_path(std::filesystem::path(plat::program_path()).parent_path());
   }
@@ -132,11 +135,13 @@ int TWFapp::Live(const std::vector<std::string>& arguments) {
   LoadAccounts(adminsFile, usersFile);
   LoadLanguages();
   RegisterFrameworkErrors();
+  // The drivers belong to a higher folder, which may be missing. So their errors are registered by a hook.
   if (const auto registerDriverErrors = Upward.registerDriverErrors.load()) registerDriverErrors();
 
   const int exitCode = Run();
   JoinBootThread();
-  // The log stops only after the files are saved, so that it can still tell of a failure.
+  // With `checkBound` the parameters first take over what the program has written into their variables. The
+  // log stops only after the files are saved, so that it can still tell of a failure.
   TWFparm::SaveAll(/*checkBound=*/true);
   SaveUnsavedAccounts();
   TWFlogger::Instance().Stop();
@@ -167,8 +172,10 @@ void TWFapp::InitParameters() {
   add(httpAuthDisabledName, 0, 0, 1, &httpAuthDisabled);
   add("TWF.DisableXMLauthentication", 0, 1, 1, &xmlAuthDisabled);
   add("TWF.AdminsLogoutTimer", 1, 10, 100, &adminsLogoutTimer);
+  // This parameter is bound to no variable: the gateways' code looks the parameter up by its name.
   add(powerDownTimeoutName, 1, 100, 200, TWFunbound<std::int32_t>);
   CreateParameters();
+  // The boot thread may load the parameters, and for that all of them have to exist.
   bootThread_ = plat::Thread("BootThread", plat::Priority::normal, [this] { BootThread(); });
 }
 
@@ -180,6 +187,8 @@ void TWFapp::SetVersion(std::string_view component, std::string_view version) {
   std::string entry = fmt::format("{}: {}", component, version);
   const bool isFirst = versions_.with([&](std::vector<std::string>& versions) {
     const bool wasEmpty = versions.empty();
+    // Only the beginning of an entry is compared with the component's name. So the component "PLC" would also
+    // replace the entry "PLC SW: 2.0".
     const auto known =
         std::ranges::find_if(versions, [&](const std::string& e) { return e.starts_with(component); });
     if (known == versions.end()) {
@@ -198,8 +207,9 @@ std::vector<std::string> TWFapp::Versions() const {
 
 int TWFapp::FindUpdatePackage(std::string_view name, std::string_view extension, std::string* path) const {
   std::vector<std::string> folders = {"C:/Updates"};
-  // The panel computer gets its updates in one fixed folder. Any other computer has them beside the
-  // framework's data or in the working folder.
+  // The panel computer gets its updates in "C:/Updates". plat::host_path replaces the drive letter by a
+  // folder of the computer. Any other computer has its updates in the subfolder "Updates" of the framework's
+  // data or of the working folder.
   if (!WriteFilter_EmbeddedEdition()) folders = {SYS_JoinPath(dataFolder, "Updates"), "Updates"};
 
   int best = 0;
@@ -219,7 +229,8 @@ int TWFapp::FindUpdatePackage(std::string_view name, std::string_view extension,
 }
 
 bool TWFapp::UpgradeInit(const tw_upgradelib_config* config) {
-  // Registers the log's channel at once, before the library writes its first line.
+  // This call registers the log channel "UpgradeLib". So the channel exists even if the upgrade library never
+  // writes a line.
   UpgradeChannel();
   return tw_upgradelib_init(config) == 0;
 }

@@ -33,7 +33,7 @@ inline constexpr int errorAnyAxis = -2;
 
 // Two bits of an error's flags. The other bits are in error_flags.h.
 inline constexpr unsigned errorContinueButton = 0x20;  ///< the error's box has a button to go on
-inline constexpr unsigned errorHexSubCodes = 0x10000;  ///< `idText` has the sub-codes in hexadecimal
+inline constexpr unsigned errorHexSubCodes = 0x10000;  ///< TWFerrorEvent::idText has hexadecimal sub-codes
 
 /// The code of an error that shows the text which comes with it, and nothing else.
 inline constexpr int errorMessage = 900;
@@ -47,9 +47,10 @@ struct TWFerrorDef {
   std::string axisName;
   int code = 0;
   int sub1 = 0, sub2 = 0, sub3 = 0;  ///< sub-codes, which tell the error more exactly; 0: none
-  /// In an entry the template of the message. Its placeholders are $1, $2 and $3 for the sub-codes, $c for
-  /// the code, $i for the identification, $m for the custom text, $u for the unit, $a for the axis, and $d
-  /// for unit and axis. In a request to raise an error this is the custom text.
+  /// In an entry of the registry `text` is the template of the message. Its placeholders are $1, $2 and $3
+  /// for the sub-codes, $c for the code, $i or $e for the identification, $m for the custom text, $u for the
+  /// unit, $a for the axis, and $d for unit and axis. In a request to raise an error `text` is the custom
+  /// text: what the caller adds to the message.
   std::string text;
   unsigned flags = 0;
 };
@@ -60,9 +61,9 @@ struct TWFerrorEvent : TWFerrorDef {
   std::string idText;  ///< code, unit, axis and sub-codes, as in "#514,U3:0,1"
 };
 
-/// The registry of error texts, and the way of a raised error. The message is made from the text that fits
-/// best. Then the event is offered to SetError and posted to the main panel. Part of the application object.
-/// Any thread may register and raise errors.
+/// The registry of error texts, and the functions that raise errors. The message of a raised error is made
+/// from the registered text that fits best. Then SetError lets the application react, and the main panel
+/// shows the error. Part of the application object. Any thread may register and raise errors.
 ///
 /// The automation cycle raises errors too. This takes it some microseconds: for a little memory, for a search
 /// in the registry under its lock, and for SetError. That is short enough for a single event, but not for
@@ -71,17 +72,19 @@ class TWFerrors {
  public:
   virtual ~TWFerrors() = default;
 
-  /// Adds a text, or replaces the one with the same unit, axis, code and sub-codes.
+  /// Adds an entry to the registry, or replaces the one with the same unit, axis, code and sub-codes.
   void RegisterText(TWFerrorDef entry);
 
   /// Returns the event that a raised error leads to, with the message and flags of the entry that fits best.
   /// With `describe` the request is itself an entry, which is to be shown in a list. The message then has
-  /// placeholders such as "[Unit]" for what only a raised error can tell.
+  /// placeholders such as "[Unit]" for what only a raised error can tell. Without `describe` the caller can
+  /// look at the event before it raises the error with RaiseEvent.
   [[nodiscard]] std::unique_ptr<TWFerrorEvent> BuildErrorEvent(const TWFerrorDef& request,
                                                                bool describe) const;
 
-  /// Raises an error. `text` is its custom text. Returns true when the event was posted to the panel, and
-  /// false when SetError has kept it back. The three functions below are for errors with fewer sub-codes.
+  /// Raises an error. `text` is the custom text, which is added to the registered message. Returns true when
+  /// the event was posted to the panel, and false when SetError has kept it back. The three functions below
+  /// are for errors with fewer sub-codes.
   bool RaiseError(int code, int sub1, int sub2, int sub3, std::string_view text);
   bool RaiseErrorArg(int code, int sub1, std::string_view text) { return RaiseError(code, sub1, 0, 0, text); }
   bool RaiseErrorArgs(int code, int sub1, int sub2, std::string_view text) {
@@ -90,17 +93,21 @@ class TWFerrors {
   bool RaiseErrorText(int code, std::string_view text) { return RaiseError(code, 0, 0, 0, text); }
   /// Raises an error that is no reason to stop or pause the machine.
   bool RaiseNotice(int code, std::string_view text);
-  /// Offers an event that was built elsewhere to SetError, and then posts it to the panel. Returns true when
-  /// it was posted.
+  /// Raises an error whose event the caller has built. First SetError lets the application react to the
+  /// event. Then the event is posted to the main panel, which shows it, unless SetError has returned false.
+  /// Returns true when the event was posted.
   bool RaiseEvent(std::unique_ptr<TWFerrorEvent> event);
   /// Returns the event that RaiseError would build, without raising the error.
   [[nodiscard]] TWFerrorEvent DescribeError(int code, int sub1, int sub2, int sub3,
                                             std::string_view text) const;
 
   /// Returns a list of all registered errors, sorted by code. Each entry has its identification and its
-  /// message in the operator's language, and ends with `lineEnd`.
+  /// message in the operator's language, and ends with `lineEnd`. In the messages placeholders such as
+  /// "[Unit]" stand for a unit or axis that the entry leaves open, and for the text that whoever raises the
+  /// error can add.
   [[nodiscard]] std::string DescribeErrors(std::string_view lineEnd) const;
-  /// Writes the list of DescribeErrors to the file "errors (MACHINE).txt" in the working folder.
+  /// Writes the list of DescribeErrors to the file "errors (MACHINE).txt" in the working folder. The panel
+  /// calls this when somebody presses F11.
   void DumpErrors() const;
 
   /// Called for every raised error, on the thread that raises it, so that the application can react. Returns
@@ -109,7 +116,7 @@ class TWFerrors {
 
  private:
   using Entry = std::shared_ptr<const TWFerrorDef>;
-  /// Returns the entry that fits the request best, or null when none fits.
+  /// Returns the entry of the registry that fits a raised error best, or null when none fits.
   [[nodiscard]] Entry Find(const TWFerrorDef& request) const;
 
   /// Guards the two members below.
@@ -119,9 +126,9 @@ class TWFerrors {
   std::map<std::array<int, 6>, std::size_t> places_;
 };
 
-/// Registers a text in the application's registry. `unit` is null for an error without a unit, and
-/// TWFerrorUnit::any for the errors of every unit. `axis` is the index of one of the unit's axes, errorNoAxis
-/// or errorAnyAxis. The three functions below are for errors with fewer sub-codes.
+/// Registers the text of an error in the application's registry. `unit` is null for an error without a unit,
+/// and TWFerrorUnit::any for the errors of every unit. `axis` is the index of one of the unit's axes,
+/// errorNoAxis or errorAnyAxis. The three functions below are for errors with fewer sub-codes.
 void ERR_RegisterText(const TWFerrorUnit* unit, int axis, int code, int sub1, int sub2, int sub3,
                       std::string_view text, unsigned flags);
 inline void ERR_RegisterAxis2(const TWFerrorUnit* unit, int axis, int code, int sub1, int sub2,
@@ -152,5 +159,6 @@ inline void ERR_Register(int code, std::string_view text, unsigned flags) {
   ERR_Register3(code, 0, 0, 0, text, flags);
 }
 
-/// Returns what TWFerrors::DescribeError tells of an error, from the application's registry.
+/// Returns the event that this error would lead to, with its message and flags from the application's
+/// registry. Does not raise the error.
 [[nodiscard]] TWFerrorEvent ERR_Describe(int code, int sub1, int sub2, int sub3, std::string_view text);

@@ -8,8 +8,8 @@
 
 namespace {
 
-// Colours that tell what LookUp has found in a text.
-constexpr std::uint32_t allKeysFound = 0x010101;  // near black
+// Colours that tell what LookUp has found in a text. The lowest byte is red, then come green and blue.
+constexpr std::uint32_t allKeysFound = 0x010101;  // near black, as 0 means the usual colour
 constexpr std::uint32_t keyMissing = 0x0000FF;    // red
 constexpr std::uint32_t noKeys = 0x0064A0;        // orange
 
@@ -28,8 +28,8 @@ std::vector<std::string_view> Fields(std::string_view line) {
   }
 }
 
-/// Returns the names of the languages, which stand in the first two lines of the file. Empty fields are
-/// passed over.
+/// Returns the names of the languages from a line of "Languages.csv". Each of the file's first two lines
+/// holds such names. Empty fields are passed over.
 std::vector<std::string_view> Names(std::string_view line) {
   std::vector<std::string_view> names = Fields(line);
   std::erase(names, std::string_view());
@@ -62,7 +62,7 @@ void TWFlanguages::LoadLanguages() {
   const std::vector<std::string_view> nativeNames = Names(lines[1]);
   if (names.empty()) return;
   // The names are the first entries of the table. They are the same in every language, such as "Italiano -
-  // Italian", so that each operator finds his own.
+  // Italian", so that each operator finds his own. The first language is English, which needs no second name.
   for (std::size_t i = 0; i < names.size(); ++i) {
     const std::string name(names[i]);
     std::string shown(i < nativeNames.size() ? nativeNames[i] : names[i]);
@@ -79,12 +79,13 @@ void TWFlanguages::LoadLanguages() {
     const std::string_view first = key.substr(0, key.find('#'));
     TWFtranslation entry{std::string(key), {}};
     for (std::size_t i = 0; i < names.size(); ++i) {
-      // A text that is missing in a language is shown in the first one.
+      // When the line has no text for a language, the operator gets the text in the first language.
       const bool hasOwn = i > 0 && i < fields.size() && !fields[i].empty();
       entry.texts.push_back(WithLineBreaks(std::string(hasOwn ? fields[i] : first)));
     }
     entries_.push_back(std::move(entry));
   }
+  // Find needs the entries sorted by key. When several have the same key, Find takes the first of them.
   std::ranges::stable_sort(entries_, {}, &TWFtranslation::key);
 }
 
@@ -115,14 +116,15 @@ TWFtranslated TWFlanguages::LookUp(std::string_view text) const {
   std::uint32_t colour = allKeysFound;
   std::string_view rest = text;
   for (;;) {
-    // Takes over the text up to the next key.
+    // Takes over the text up to the next key. A '|' in this text stays, because it can also separate the
+    // columns of a caption.
     const std::size_t open = rest.find('<');
     translated += plat::utf8_from_any(rest.substr(0, open));
     if (open == std::string_view::npos) return {std::move(translated), colour};
 
     rest.remove_prefix(open + 1);
     const std::size_t close = rest.find('>');
-    // Without a closing bracket the whole text is shown as it is.
+    // When a key has no closing bracket, the whole text is shown as it is.
     if (close == std::string_view::npos) return {plat::utf8_from_any(text), keyMissing};
 
     const std::string_view key = rest.substr(0, close);
@@ -130,6 +132,7 @@ TWFtranslated TWFlanguages::LookUp(std::string_view text) const {
     if (const TWFtranslation* entry = Find(key)) {
       translated += entry->texts[static_cast<std::size_t>(Language())];
     } else {
+      // The key is shown as its own text. As in the texts of the table, '|' is a line break there.
       translated += WithLineBreaks(plat::utf8_from_any(key));
       colour = keyMissing;
     }

@@ -7,8 +7,9 @@
 
 #include "platform/threads/shared.h"
 
-/// A translated text. While the localisation is being checked, `colour` tells whether all parts of the text
-/// could be translated; otherwise it is 0. Its lowest byte is red, then come green and blue.
+/// A translated text. With the switch "-check_localization" `colour` tells whether all parts of the text
+/// could be translated. Otherwise `colour` is 0, and the text is shown in its usual colour. The lowest byte
+/// of `colour` is red, then come green and blue.
 struct TWFtranslated {
   std::string text;
   std::uint32_t colour = 0;
@@ -29,7 +30,8 @@ class TWFlanguages {
 
   /// Returns the text in the chosen language, without the angle brackets.
   [[nodiscard]] TWFtranslated Translate(std::string_view text) const;
-  /// Returns true when the text has keys and the table holds all of them. An empty text needs none.
+  /// Returns true when the text has keys and the table holds all of them. Also returns true for an empty
+  /// text.
   [[nodiscard]] bool IsTranslated(std::string_view text) const;
   /// Returns the text without its angle brackets, but does not translate it.
   [[nodiscard]] static std::string StripBrackets(std::string_view text);
@@ -49,7 +51,9 @@ class TWFlanguages {
   };
   /// Returns the line of that key, or null when the table has none.
   [[nodiscard]] const TWFtranslation* Find(std::string_view key) const;
-  /// Translates a text, and always tells the colour, whether the localisation is being checked or not.
+  /// Translates the keys of the text, which are its pieces in angle brackets, and takes over the rest as it
+  /// is. The colour of the result always tells whether the table holds all keys, also without the switch
+  /// "-check_localization".
   [[nodiscard]] TWFtranslated LookUp(std::string_view text) const;
 
   /// The lines of the table, sorted by key. When a key is there twice, the first line counts.

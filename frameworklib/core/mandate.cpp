@@ -47,20 +47,27 @@ TWFmandate TWFmandate::While(bool (*goesOn)()) const {
 }
 
 TWFmandate TWFmandate::Current() {
+  // A thread has a mandate, the right to begin motions, only while a Scope on this thread lives.
   if (innermost == nullptr) {
     TWFmandate none;
     none.isMissing_ = true;
     return none;
   }
-  if (innermost->isAnew_) return {};  // a mandate that is taken now
-  // Goes outwards to the scope that was given the mandate, or to one in which the mandate was withdrawn.
+  // This scope gives each request of its thread a new mandate, which is taken now.
+  if (innermost->isAnew_) return {};
+  // An inner scope usually inherits its mandate. So the search goes outwards, to the scope that was given the
+  // mandate, or to one in which the mandate was withdrawn.
   const Scope* scope = innermost;
   while (!scope->isEnded_ && scope->isInherited_) scope = scope->outer_;
+  // The scope that was given the mandate notes in isLetGo_ that the operator has let go of his arrow. But the
+  // innermost scope decides what its motions do then. Either they stop, because their mandate counts as
+  // withdrawn. Or they go on to their end, and isLetGo_ below only keeps the next motion from beginning.
   const bool isWithdrawn = scope->isEnded_ || (scope->isLetGo_ && innermost->stopsAtLetGo_);
   if (isWithdrawn) {
-    return scope->mandate_.While([] { return false; });
+    return scope->mandate_.While([] { return false; });  // the same mandate, but withdrawn for good
   }
-  // The innermost scope may be for one area alone, while the mandate is for all.
+  // The mandate may be for the whole machine, and the innermost scope for one area alone. The area of the
+  // innermost scope counts.
   TWFmandate mandate = scope->mandate_.For(innermost->mandate_.area_);
   mandate.isLetGo_ = mandate.isLetGo_ || scope->isLetGo_;
   return mandate;
@@ -84,20 +91,32 @@ TWFmandate::Scope::Scope(Anew) : outer_(innermost), isAnew_(true), isInherited_(
   innermost = this;
 }
 
+// This constructor makes a scope for a sequence of motions, or for one of its steps. While the scope lives,
+// the thread's motions have the scope's mandate, unless the thread makes another scope within it. `atLetGo`
+// tells what the motions do when the operator lets go of his arrow. If the motions of the scope around this
+// one stop then, those of the new scope stop too.
 TWFmandate::Scope::Scope(TWFletGo atLetGo)
     : outer_(innermost),
-      // Within a scope of the kind Anew this one takes a mandate of its own, which all of its motions then
-      // share.
+      // Usually the new scope keeps the mandate of the scope around it. But a scope that was made with `Anew`
+      // gives each request a new mandate, so it has none that could be kept. Within such a scope the new
+      // scope takes one mandate now, which all of its motions then share. Without any scope around the new
+      // one, the thread still has no mandate.
       isInherited_(outer_ != nullptr && !outer_->isAnew_),
       stopsAtLetGo_(atLetGo == TWFletGo::stops || (isInherited_ && outer_->stopsAtLetGo_)),
+      // `innermost` is still the scope around this one, so Current returns the mandate that holds there.
       mandate_(Current()) {
   innermost = this;
 }
 
+// This constructor makes a scope that keeps the mandate of the scope around it, but only for `area`: the side
+// of the carriage or that of the media. A stop of the other side then no longer ends the scope's motions.
 TWFmandate::Scope::Scope(TWFarea area)
     : outer_(innermost),
+      // A scope that was made with `Anew` gives each request a new mandate, so it has none that could be
+      // kept. Within such a scope the new scope takes one mandate now, which all of its motions share.
       isInherited_(outer_ != nullptr && !outer_->isAnew_),
       stopsAtLetGo_(isInherited_ && outer_->stopsAtLetGo_),
+      // `innermost` is still the scope around this one, so Current returns the mandate that holds there.
       mandate_(Current().For(area)) {
   innermost = this;
 }

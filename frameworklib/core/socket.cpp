@@ -27,18 +27,19 @@ constexpr int backlog = 128;
 /// and the rest of the program must not run out of them.
 constexpr std::size_t mostSessions = 300;
 
-/// How long one attempt to connect waits. A host that is switched off gives no answer at all. Once it is on
-/// again, a new attempt reaches it sooner than an old one.
+/// How long one attempt to connect waits, before it is given up for a new one. A host that is switched off
+/// gives no answer at all. Once it is on again, a new attempt reaches it sooner than an old one.
 constexpr std::chrono::milliseconds longestAttempt = 5s;
 /// How long Connect waits after an attempt that has failed.
 constexpr std::chrono::milliseconds pauseAfterFailure = 500ms;
 /// How often Connect writes into the log that it is still trying.
 constexpr std::chrono::milliseconds attemptLogPeriod = 10s;
 
-/// How long the end of a connection may wait for a peer that takes no more data.
+/// How long the end of a connection waits, in milliseconds, when the peer does not take the last data.
 constexpr int lastWordsTimeoutMs = 2000;
 
-/// True while the process has its thread for RunAlways.
+/// True while the process has its thread for RunAlways, which does work beside all connections, such as
+/// sending events to browsers. There must be only one such thread, whatever the number of listeners.
 std::atomic<bool> runAlwaysTaken = false;
 
 }  // namespace
@@ -57,6 +58,7 @@ struct TWFsocket::Connection {
   /// Receives some bytes from the peer. With a `bufferSize` above 0 they come from the read buffer, which is
   /// filled again when all of it was read.
   plat::TransferResult Receive(std::span<std::byte> target, std::size_t bufferSize) {
+    // `arrived` is the read buffer. The first `taken` bytes in it were already read.
     if (taken == arrived.size()) {
       if (bufferSize == 0) return stream->receive(target);
       arrived.resize(bufferSize);
@@ -85,7 +87,7 @@ struct TWFsocket::Connection {
     // If another thread is still writing, it may be waiting for the peer in vain. Then only closing the
     // connection sets it free, so there is no wait for the lock.
     const std::unique_lock lock(writing, std::try_to_lock);
-    if (!lock || held.empty()) return;
+    if (!lock || held.empty()) return;  // datagrams are never held, so `stream` is not null below
     stream->set_send_timeout(lastWordsTimeoutMs);
     static_cast<void>(SendHeld());
   }
@@ -166,26 +168,32 @@ bool TWFsocket::Server::BindUdp(int port) {
   auto socket = std::make_unique<plat::UdpSocket>();
   if (!socket->bind(port)) return false;
   port_ = socket->local_endpoint().port;
-  Serve(std::make_shared<Connection>(std::move(socket)), true);
+  Serve(std::make_shared<Connection>(std::move(socket)), /*threaded=*/true);
   return true;
 }
 
+// Ends the listener's work: no further connection is accepted, all connections end, and all threads have
+// ended when the destructor returns. Each connection is a session, and so is the work of RunAlways.
 TWFsocket::Server::~Server() {
   {
     const std::scoped_lock lock(mutex_);
     stopping_ = true;  // from now on Start begins no further session
+    // Each session works with a copy of the listener. The interruption ends what the session waits for.
     for (const Session& session : sessions_) {
       if (session.copy) session.copy->Interrupt();
     }
   }
   listener_.close();
   if (accepting_.joinable()) accepting_.join();
-  // This waits for the threads of the sessions.
+  // This waits for the threads of the sessions. They take the lock before they end, so it is not held here.
   sessions_.clear();
-  // After this another listener may start the thread for RunAlways.
+  // The process has only one thread for RunAlways. If this server has started it, the thread has ended by
+  // now, and another listener may start a new one.
   if (ranAlways_) runAlwaysTaken = false;
 }
 
+// The body of the accepting thread. `listener_.accept` waits for the next connection, and returns null once
+// the listener is closed.
 void TWFsocket::Server::Accept() {
   const int channel = owner_.channel();
   if (channel != 0) TWFlogger::Printf(channel, "waiting connection...");
@@ -193,16 +201,23 @@ void TWFsocket::Server::Accept() {
     if (channel != 0) {
       TWFlogger::Printf(channel, "connection accepted  from %s", stream->peer().address_text().c_str());
     }
+    // RunAlways does work beside all connections, such as sending events to browsers. It needs one thread in
+    // the whole process, which is started as soon as there is a first connection. By `ranAlways_` the
+    // destructor knows that this server has started it, and allows another listener to start a new one.
     if (runAlways_ && !runAlwaysTaken.exchange(true)) {
       ranAlways_ = true;
       const auto body = [](TWFsocket& copy) { copy.RunAlways(); };
-      Start(owner_.Clone(), body, true);
+      Start(owner_.Clone(), body, /*threaded=*/true);
     }
     Serve(std::make_shared<Connection>(std::move(stream)), threaded_);
   }
 }
 
+// Serves one connection. With `threaded` the connection gets a thread of its own. Otherwise this function
+// returns when the connection is over.
 void TWFsocket::Server::Serve(std::shared_ptr<Connection> connection, bool threaded) {
+  // The listener itself serves nobody. A copy of the listener serves this connection, from its beginning to
+  // its end.
   auto copy = owner_.Clone();
   copy->Attach(std::move(connection));
   const auto body = [](TWFsocket& served) {
@@ -213,11 +228,15 @@ void TWFsocket::Server::Serve(std::shared_ptr<Connection> connection, bool threa
   Start(std::move(copy), body, threaded);
 }
 
+// Begins a session, if there is room for it and the server is not ending: runs `body` with `copy`, a copy of
+// the listener. The body serves one connection, or does the work of RunAlways. With `threaded` it gets a
+// thread of its own. Otherwise it runs on this thread, and this function returns when it is over.
 void TWFsocket::Server::Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFsocket&), bool threaded) {
-  copy->stopping_ = &stopping_;
+  copy->stopping_ = &stopping_;  // by this the copy learns when the server ends (IsStopping)
   Session* session = nullptr;
   {
     const std::scoped_lock lock(mutex_);
+    // A return before the session exists destroys `copy`, and so closes its connection.
     if (stopping_) return;
     // This joins the threads of sessions that are over.
     sessions_.remove_if([](const Session& old) { return old.over.load(); });
@@ -229,22 +248,26 @@ void TWFsocket::Server::Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFs
   try {
     session->thread = plat::Thread(owner_.name(), plat::Priority::normal, [=, this] { Run(*session, body); });
   } catch (const std::system_error&) {
-    // No further thread can be had, so this peer is turned away. Its copy of the listener is destroyed after
-    // the lock is released.
+    // No further thread can be had, so the new session is dropped. It is still the last in the list, because
+    // no other thread adds sessions to this server. Its copy of the listener is destroyed after the lock is
+    // released.
     std::list<Session> refused;
     const std::scoped_lock lock(mutex_);
     refused.splice(refused.end(), sessions_, std::prev(sessions_.end()));
   }
 }
 
+// Returns true when a new session may begin. When the listener already has as many sessions as it can take,
+// one of them is ended for that. The caller holds mutex_.
 bool TWFsocket::Server::MakeRoom() {
-  // Counts the sessions and finds the one that is worth least. The operators of Use compare first the kinds,
-  // then the times.
+  // Counts the sessions and finds the one that is worth least. That session is ended when no place is free
+  // for a new one. The operators of Use compare first the kinds, then the times. A session without a Use must
+  // not be ended.
   std::size_t count = 0;
   Session* least = nullptr;
   std::optional<Use> leastUse;
   for (Session& session : sessions_) {
-    if (session.madeRoom || !session.copy) continue;
+    if (session.madeRoom || !session.copy) continue;  // about to end, or over
     ++count;
     const std::optional<Use> use = session.copy->CurrentUse();
     if (!use || (leastUse && *use >= *leastUse)) continue;
@@ -252,12 +275,15 @@ bool TWFsocket::Server::MakeRoom() {
     leastUse = use;
   }
   if (count < mostSessions) return true;
-  if (!least) return false;
+  if (!least) return false;  // none of the sessions may be ended
+  // The new session can begin at once, although the interrupted one needs a moment to end.
   least->madeRoom = true;
   least->copy->Interrupt();
   return true;
 }
 
+// Carries a session out: runs `body` with the session's copy of the listener, and then destroys the copy.
+// After that Start can remove the session.
 void TWFsocket::Server::Run(Session& session, void (*body)(TWFsocket&)) {
   body(*session.copy);
   std::unique_ptr<TWFsocket> copy;
@@ -309,17 +335,18 @@ bool TWFsocket::Attach(std::shared_ptr<Connection> connection) {
     if (connection && keptClosed_) return false;
     connection_.swap(connection);
   }
-  // `connection` is now the former one.
+  // After the swap `connection` is the former connection.
   if (connection) connection->socket().close();
   return true;
 }
 
+// This Attach is for a listener. It ends the listener's present server, and puts the given one in its place.
 void TWFsocket::Attach(std::unique_ptr<Server> server) {
   {
     const std::scoped_lock lock(mutex_);
     server_.swap(server);
   }
-  // `server` is now the former one, which ends without the lock.
+  // After the swap `server` is the former server. It ends without the lock, because it waits for its threads.
   server.reset();
 }
 
@@ -328,6 +355,7 @@ void TWFsocket::Attach(std::unique_ptr<Server> server) {
 bool TWFsocket::Listen(std::string_view name, int port, Serving serving) {
   SetNameAndChannel(name, serving.openChannel);
   auto server = std::make_unique<Server>(*this, serving);
+  // host_port returns the port that the computer's settings name in place of `port`, if there is one.
   switch (server->Listen(plat::host_port(port))) {
     case plat::TcpListener::Failure::none:
       break;
@@ -344,7 +372,9 @@ bool TWFsocket::Listen(std::string_view name, int port, Serving serving) {
 
 bool TWFsocket::BindUdp(std::string_view name, int port, bool openChannel) {
   SetNameAndChannel(name, openChannel);
+  // One copy of this object serves all datagrams, on a thread of its own.
   auto server = std::make_unique<Server>(*this, Serving{.threaded = true});
+  // host_port returns the port that the computer's settings name in place of `port`, if there is one.
   if (!server->BindUdp(plat::host_port(port))) {
     TWFlogger::Printf(channel_, "bind() failed");
     return false;
@@ -361,7 +391,8 @@ bool TWFsocket::Connect(std::string_view name, std::string_view address, int por
   const plat::Endpoint peer = plat::Endpoint::parse(plat::host_address(address), plat::host_port(port))
                                   .value_or(plat::Endpoint{.address = 0xffffffff});
   const auto connection = std::make_shared<Connection>(std::make_unique<plat::TcpSocket>());
-  // Once the connection is attached, Close and Interrupt can end the attempts.
+  // Once the connection is attached, Close and Interrupt can end the attempts. IsConnected returns true only
+  // after an attempt has succeeded.
   if (!Attach(connection)) {
     lastError_ = plat::error_interrupted;
     return false;
@@ -404,11 +435,12 @@ bool TWFsocket::Connect(std::string_view name, std::string_view address, int por
 }
 
 bool TWFsocket::End() {
-  Attach(std::unique_ptr<Server>());
+  Attach(std::unique_ptr<Server>());  // ends the server, if this object is a listener
   const auto connection = Current();
   if (!connection) return false;
-  connection->SendLastWords();
-  Attach(std::shared_ptr<Connection>());
+  connection->SendLastWords();            // sends what the write buffer still holds
+  Attach(std::shared_ptr<Connection>());  // closes the connection
+  // When several threads close the same connection, only one of them gets true. So the log tells of it once.
   return connection->established.exchange(false);
 }
 
@@ -422,6 +454,7 @@ void TWFsocket::KeepClosed(bool on) {
 }
 
 void TWFsocket::Reset() {
+  // These two calls end the present server and connection, and put nothing in their place.
   Attach(std::unique_ptr<Server>());
   Attach(std::shared_ptr<Connection>());
   KeepClosed(false);
@@ -465,13 +498,14 @@ int TWFsocket::Read(std::span<std::byte> buffer, bool exact) {
     const plat::TransferResult result = connection->Receive(buffer.subspan(got), bufferSize);
     if (result.kind == Transfer::timed_out) return 0;
     if (!Succeeded(result)) {
+      // When the peer has ended the connection, in good order or by a reset, that is not logged as an error.
       if (result.kind == Transfer::error && result.error != plat::error_connection_reset) {
         TWFlogger::Printf(channel_, "error code: %d", result.error);
       }
       return -1;
     }
     got += result.size;
-    // With a read buffer every read is exact.
+    // With a read buffer every read waits until `buffer` is full, as with `exact`.
     if (!exact && bufferSize == 0) break;
   }
   return static_cast<int>(got);
@@ -484,8 +518,10 @@ bool TWFsocket::Write(std::span<const std::byte> bytes) {
 
   const std::scoped_lock lock(connection->writing);
   std::vector<std::byte>& held = connection->held;
-  // What does not fit into the write buffer makes it go out first. So the order of the data stays.
+  // When the new bytes do not fit into the write buffer, the bytes that it holds are sent first. So all data
+  // stays in its order. Without a write buffer `bufferSize` is 0, and SendHeld has nothing to send.
   if (held.size() + bytes.size() > bufferSize && !Succeeded(connection->SendHeld())) return false;
+  // New bytes that not even an empty buffer could hold are sent at once.
   if (bytes.size() > bufferSize) return Succeeded(connection->stream->send(bytes));
   held.insert(held.end(), bytes.begin(), bytes.end());
   return true;

@@ -41,9 +41,11 @@ class TWFsocket : public TWFclonable<TWFsocket> {
 
   /// How a listener serves its connections.
   struct Serving {
-    bool threaded = false;  ///< each connection has a thread of its own; else they wait for each other
-    /// The listener also starts the thread for RunAlways. The process has only one such thread: the first
-    /// listener that gets a connection starts it.
+    /// True when each connection has a thread of its own. Otherwise the connections are served one after the
+    /// other.
+    bool threaded = false;
+    /// The listener may also start a thread for RunAlways, which does work beside all connections. The
+    /// process has only one such thread: the first listener with this flag that gets a connection starts it.
     bool runAlways = false;
     bool openChannel = false;  ///< the log gets a channel with the listener's name
   };
@@ -57,7 +59,8 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   /// came over one accepted connection. Returns false when the port can't be used.
   [[nodiscard]] bool BindUdp(std::string_view name, int port, bool openChannel);
 
-  /// Returns the port that the listener uses, also when the system has chosen it, and 0 without a listener.
+  /// Returns the port that the listener uses, or 0 without a listener. After Listen or BindUdp with port 0
+  /// this is the free port that the system has chosen.
   [[nodiscard]] int LocalPort() const;
   [[nodiscard]] bool IsConnected() const;
   /// Returns the address of the peer as "a.b.c.d", or an empty text without a connection.
@@ -67,15 +70,16 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   [[nodiscard]] bool HasPeerClosed() const;
   /// Returns true once the listener that has made this copy is being closed. Any thread may call.
   [[nodiscard]] bool IsStopping() const;
-  /// Closes the connection, after what the write buffers still hold has been sent. A listener ends all its
-  /// connections, and their threads have ended when this function returns. A client may connect again
-  /// afterwards.
+  /// Closes the connection. Tries first to send what the write buffers still hold, but does not wait long
+  /// for the peer. A listener ends all its connections, and their threads have ended when this function
+  /// returns. A client may connect again afterwards.
   virtual void Close();
-  /// While this is on, Connect fails at once. It is for whoever ends a thread that may be just about to
-  /// connect: he first switches this on, and then calls Close or Interrupt.
+  /// Forbids new connections, or with false allows them again. While they are forbidden, Connect fails at
+  /// once. This is for ending a thread that may be about to connect: connections are forbidden before Close
+  /// or Interrupt is called. Otherwise the thread could still connect after that call.
   void KeepClosed(bool on);
-  /// Makes the object as new, but for its name. It then has no connection, log channel or buffers. What the
-  /// write buffers hold is not sent.
+  /// Closes the connection or the listener, and takes away the log channel and the buffers. What the write
+  /// buffers hold is not sent. The object keeps its name, and can be used like a new one.
   void Reset();
   /// Breaks off the connection, so that all calls which wait for the peer end. The owner still has to close
   /// it. Any thread may call. A subclass whose connections also wait for something else overrides this
@@ -87,7 +91,8 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   /// passed, and what had arrived by then is lost. Returns -1 on an error, or when the peer has closed the
   /// connection.
   int Read(std::span<std::byte> buffer, bool exact);
-  // These functions return true when everything was sent, or was taken into the write buffers.
+  /// Sends the bytes to the peer, or keeps them in the write buffer if there is one (see SetWriteBuffers).
+  /// Write, WriteText and WriteInt return false when the bytes could not be sent.
   bool Write(std::span<const std::byte> bytes);
   bool WriteText(std::string_view text) { return Write(std::as_bytes(std::span(text))); }
   /// Writes the lowest `n` bytes of the number, the lowest byte first.
@@ -102,13 +107,15 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   /// failure.
   [[nodiscard]] int SendNow(std::string_view data);
 
-  // These two receive or send one datagram.
-  /// Returns the number of bytes received, 0 when the receive time-out has passed, or -1 on an error.
+  /// Waits for one datagram, and tells who has sent it. Returns the number of bytes received, 0 when the
+  /// receive time-out has passed, or -1 on an error.
   int ReceiveFrom(plat::Endpoint& sender, std::span<std::byte> buffer);
+  /// Sends one datagram. Returns false on an error.
   bool SendTo(const plat::Endpoint& receiver, std::span<const std::byte> bytes);
 
-  // These settings hold for the present connection. The next connection begins without them. A time-out of 0
-  // means that calls wait without limit.
+  // The time-outs, SetNoDelay and SetKeepAlive hold only for the present connection. The next connection
+  // begins without them. A time-out of 0 means that calls wait without limit.
+
   void SetReceiveTimeout(int milliseconds);
   void SetSendTimeout(int milliseconds);
   /// Has small pieces of data sent at once, instead of being gathered by the system. Returns false when the
@@ -118,11 +125,12 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   /// vanished ends. Returns false when the system has refused.
   bool SetKeepAlive(bool on);
 
-  /// Has later reads take their data from a buffer of so many bytes, which is filled by one call to the
-  /// system. 0 means no buffer.
+  /// Gives Read a buffer of `size` bytes, which is filled by one call to the system. Many small reads then
+  /// need only few such calls. A size of 0 means no buffer.
   void SetReadBuffer(int size);
-  /// Gathers what is written from now on, until so many bytes have come together. A size above 0 stays until
-  /// Reset: further calls do not change it.
+  /// Gives Write a buffer of `size` bytes. What is written is then gathered there. It is sent when the next
+  /// bytes no longer fit, by Flush, or by Close. A size above 0 stays until Reset: further calls do not
+  /// change it.
   void SetWriteBuffers(int size);
 
   /// Returns the log channel of this socket, or 0 when it has none. Without a channel most of its messages
@@ -137,17 +145,18 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   /// Returns a copy of this listener for one connection. A subclass returns an object of its own class, with
   /// whatever the connection needs of the listener.
   [[nodiscard]] std::unique_ptr<TWFsocket> Clone() const override;
-  /// Serves one accepted connection, and returns when the connection is over. After SessionEnd the connection
-  /// is closed and the copy destroyed.
+  /// Serves one accepted connection, and returns when the connection is over. Then SessionEnd is called, the
+  /// connection is closed, and this object, a copy of the listener, is destroyed.
   virtual void Session() {}
   /// Cleans up after Session.
   virtual void SessionEnd() {}
-  /// The body of the one extra thread of the process (see Serving). It runs on a copy of its own, and has to
-  /// return when IsStopping returns true.
+  /// Does work that goes on beside all connections, such as sending events to browsers. It has a thread and a
+  /// copy of the listener for itself, and the process has only one such thread (see Serving). This function
+  /// has to return when IsStopping returns true.
   virtual void RunAlways() {}
   /// What a connection is doing, and since when (in ticks of plat::ticks). The kinds are in the order of
-  /// their worth: the first kind is the first to be ended when there are too many connections. A peer that
-  /// `follows` is told of changes.
+  /// their worth: when there are too many connections, one of the first kind is ended first. `follows` means
+  /// that the peer has asked to be told of changes.
   struct Use {
     enum class Kind { idle, follows, busy, busyWithLogin } kind;
     std::int64_t since;
@@ -167,15 +176,18 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   /// Returns the present connection, or null. Whoever holds it can go on using it while another thread closes
   /// the socket.
   [[nodiscard]] std::shared_ptr<Connection> Current() const;
-  // These two put a new connection or server in the place of the present one, which they end. Null only ends
-  // the present one. The first returns false when the socket is kept closed.
+  /// Ends the present connection, and puts the given connection in its place. Null only ends the present one.
+  /// While KeepClosed forbids new connections, they are refused here: then this returns false, and the
+  /// present connection stays.
   bool Attach(std::shared_ptr<Connection> connection);
+  /// Ends the present server of a listener, and puts the given server in its place. Null only ends the
+  /// present one.
   void Attach(std::unique_ptr<Server> server);
   /// Returns true when the transfer has moved data. Keeps the error number of a failed transfer for
   /// LastError.
   bool Succeeded(const plat::TransferResult& result);
-  /// Closes everything as Close does, but writes nothing into the log. Returns true when there was a
-  /// connection.
+  /// Closes the connection or the listener as Close does, but writes nothing into the log. Returns true when
+  /// there was a connection.
   bool End();
 
   plat::Guarded<std::string> name_;
@@ -184,7 +196,8 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   plat::Shared<int> readBufferSize_ = 0;
   plat::Shared<int> writeBufferSize_ = 0;
 
-  /// Guards the three members below. The automation cycle asks for the connection too.
+  /// Guards the three members below. The automation cycle takes this mutex too, so nobody may wait for
+  /// anything else while he holds it.
   mutable plat::Mutex mutex_;
   std::shared_ptr<Connection> connection_;
   std::unique_ptr<Server> server_;

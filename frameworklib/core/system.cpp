@@ -169,7 +169,7 @@ int SYS_RunProcess(std::string_view commandLine, bool wait) {
     case Outcome::exited:
       return static_cast<int>(result.exit_code);
     case Outcome::killed:
-    case Outcome::timed_out:
+    case Outcome::timed_out:  // does not happen, because plat::run gets no time limit here
       break;
   }
   return -1;

@@ -22,26 +22,32 @@ void SSE_NotifyChannel(int channel) {
 
 namespace {
 
-/// How many posts are kept while there is no panel. The oldest are dropped.
+/// How many posts are kept while there is no panel. When there are more, the oldest are dropped.
 constexpr std::size_t mostPostsWithoutPanel = 1024;
 
 /// The queue of the posts, with the function that tells the panel of them.
 struct Posts {
-  plat::Mutex mutex;  ///< guards all of this; the automation cycle takes it too, when it raises an error
+  /// Guards all members. The automation cycle takes this lock too, when it raises an error. So the lock is a
+  /// plat::Mutex, whose holder runs at the priority of the waiting cycle.
+  plat::Mutex mutex;
   std::deque<TWFpanelPost> waiting;
   std::shared_ptr<const std::function<void()>> wake;
   int wakesRunning = 0;                   ///< how many threads are calling `wake` just now
-  std::condition_variable_any wakeEnded;  ///< tells that one of them has returned
+  std::condition_variable_any wakeEnded;  ///< notified whenever a call of `wake` has returned
 };
 
-/// Returns the one queue. It is never destroyed, because threads may post until the process ends.
+/// Returns the one queue of posts to the panel. The queue is never destroyed, because threads may post until
+/// the process ends.
 Posts& AllPosts() {
   static Posts& all = *new Posts;
   return all;
 }
 
-/// Tells the panel of new posts. The caller holds the lock, which is released while `wake` runs.
+/// Tells the panel of new posts by its function `wake`. The caller holds the lock, which is released while
+/// `wake` runs, so that other threads can use the queue meanwhile. The running calls are counted, because
+/// Attach has to wait for their end.
 void CallWake(Posts& all, std::unique_lock<plat::Mutex>& lock) {
+  // Attach may put another function into `all.wake` during the call. This copy keeps the present one alive.
   const auto wake = all.wake;
   if (!wake) return;
   ++all.wakesRunning;
@@ -66,7 +72,8 @@ void TWFpanelPosts::Attach(std::function<void()> wake) {
   Posts& all = AllPosts();
   std::unique_lock lock(all.mutex);
   all.wake = wake ? std::make_shared<const std::function<void()>>(std::move(wake)) : nullptr;
-  // Waits for the threads that still run the former function, because the caller may destroy what it uses.
+  // Waits for the threads that still run the former function, because the caller may then destroy what that
+  // function uses.
   all.wakeEnded.wait(lock, [&] { return all.wakesRunning == 0; });
   if (!all.waiting.empty()) CallWake(all, lock);
 }

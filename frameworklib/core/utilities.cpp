@@ -37,7 +37,8 @@ class Sequence {
       word = seed;
       seed = seed * 1103515245 + 12345;
     }
-    // The words still follow from the seed by a simple rule, so the first numbers made of them are dropped.
+    // The words still follow from the seed by a simple rule. So the numbers of the first ten rounds through
+    // the 31 words are dropped.
     for (int i = 0; i < 310; ++i) next();
   }
 
@@ -45,13 +46,13 @@ class Sequence {
     const std::uint32_t sum = words_[front_] += words_[rear_];
     front_ = (front_ + 1) % words_.size();
     rear_ = (rear_ + 1) % words_.size();
-    return static_cast<int>(sum >> 1);
+    return static_cast<int>(sum >> 1);  // 31 bits are left, so the result is never negative
   }
 
  private:
   std::array<std::uint32_t, 31> words_{};  ///< the last 31 numbers
-  std::size_t front_ = 3;                  ///< place of the number that is replaced next
-  std::size_t rear_ = 0;                   ///< place of the other number of the sum
+  std::size_t front_ = 3;                  ///< place of the oldest number, which the next one replaces
+  std::size_t rear_ = 0;                   ///< place of the number that comes 3 before the next one
 };
 
 /// Returns the sequence that all TWFrandom objects share.
@@ -96,9 +97,13 @@ std::string TIME_Format(int flags, std::int64_t seconds, unsigned milliseconds, 
   constexpr std::int64_t last = 253'402'300'799;   // 9999-12-31 23:59:59 UTC
   if (seconds < first || seconds > last) seconds = 0;
 
+  // WriteFilter_EmbeddedEdition returns true on the panel computer. The operator sets the clock there to his
+  // local time as if that were UTC.
   const bool inUtc = utc || WriteFilter_EmbeddedEdition();
   const plat::Calendar at = plat::calendar(seconds, inUtc ? plat::Zone::utc : plat::Zone::local);
   std::string text;
+  // The time 0 counts as no time, so a date with slashes is written as zeros then. A real date has a blank
+  // behind it. The zeros have none, so a time of day follows them directly.
   if (flags & timeDate) {
     text += seconds == 0 ? "00/00/00" : fmt::format("{:02}/{:02}/{:02} ", at.day, at.month, at.year % 100);
   }

@@ -5,8 +5,9 @@
 #include <string_view>
 #include <vector>
 
-/// The lines of a text file, which is read at once. There are no lines when the file can't be read. A text
-/// behind the last line break is not taken for a line.
+/// The lines of a text file. The constructor reads the whole file, and leaves `lines` empty when the file
+/// can't be read. A text behind the last line break does not count as a line. So a line that is still being
+/// written into a log is left out.
 class TWFtextFile {
  public:
   explicit TWFtextFile(std::string_view path);
@@ -40,11 +41,13 @@ enum TIME_Flags : int {
   timeMillis = 4,           ///< ".%03d"
   timeFileDate = 0x10,      ///< "%y%m%d"
   timeHourMinute = 0x40,    ///< "%H:%M"
-  timeDuration = 8,         ///< a duration: "days:hours:minutes:seconds"; used alone
+  /// A duration, as "days:hours:minutes:seconds". The days are left out when there are none. With this flag
+  /// all other flags are ignored.
+  timeDuration = 8,
 };
 /// Returns a time as text. `flags` are those of TIME_Flags. `seconds` count from 1970-01-01 UTC, or are the
 /// length of a duration. The text is in local time, or in UTC if `utc` asks for it. On the panel computer it
-/// is always in UTC.
+/// is always in UTC, because there the operator sets the clock to his local time as if that were UTC.
 [[nodiscard]] std::string TIME_Format(int flags, std::int64_t seconds, unsigned milliseconds = 0,
                                       bool utc = false);
 

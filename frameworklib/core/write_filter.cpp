@@ -17,17 +17,18 @@ using tw::writefilter::WriteFilterException;
 
 namespace {
 
-bool initialised = false;           // the library was started
-plat::Shared<bool> active = false;  // files have to be committed
+bool initialised = false;           // a start of the write filter's library was tried
+plat::Shared<bool> active = false;  // the computer may have a write filter, so files have to be committed
 plat::Shared<int> channel = 0;      // the log's channel "WriteFilter"
 
-/// Writes a message of the library into the log.
+/// Writes a message of the write filter's library into the log.
 void WriteFilter_LogCallback(const char* text, int /*level*/) {
   TWFlogger::Printf(channel, "writefilterlib: '%s'", text);
 }
 
-/// Starts the library and tells the log how that went. Returns the library's result: 0, or a code of
-/// WriteFilterException.
+/// Starts the library by which files are committed to the protected disk, and writes the outcome into the
+/// log. Returns the library's result: 0, or a negative code of WriteFilterException. When an earlier call has
+/// already tried to start the library, this function only returns `failed`.
 int StartLibrary() {
   if (initialised) return WriteFilterException::failed;
   initialised = true;
@@ -36,7 +37,9 @@ int StartLibrary() {
 
   const tw_writefilter_config configuration{.log_callback = WriteFilter_LogCallback};
   const int result = tw_writefilter_init(&configuration);
-  // Only this code means that the computer has no filter. After any other failure commits are still tried.
+  // Only the code `no_filter` means that the computer has no write filter, so that files need no commit.
+  // After any other failure the disk may still be protected. So commits are tried, and the log tells of each
+  // that fails.
   active = result != WriteFilterException::no_filter;
   if (result >= 0) {
     TWFlogger::Printf(channel, "writefilterlib: initialization completed");
@@ -51,9 +54,10 @@ int StartLibrary() {
 }  // namespace
 
 bool WriteFilter_Init() {
-  // A panel computer without a protected disk is not a failure: then nothing has to be committed.
+  // It is no failure when the computer has no write filter, because files then need no commit.
   const int result = StartLibrary();
   if (result < 0 && result != WriteFilterException::no_filter) return false;
+  // The log also gets a channel "System", on which the program writes nothing.
   TWFlogger::RegisterChannel("System");
   return true;
 }
@@ -78,6 +82,8 @@ bool WriteFilter_EmbeddedEdition() {
 }
 
 bool WriteFilter_CommitFile(std::string_view path, std::size_t recordSize) {
+  // No file needs a commit on a computer without a write filter. Before WriteFilter_Init and after
+  // WriteFilter_Deinit this function does nothing either, and also returns true.
   if (!active) return true;
   // Only the platform's own commit knows records. If it fails, the library commits the whole file.
   if (recordSize != 0 && plat::volume::commit(path, recordSize) == 0) return true;

@@ -15,9 +15,10 @@ class TWFhttpBody {
 
  public:
   explicit TWFhttpBody(TWFhttpRoom::Share share) : share_(std::move(share)) {}
-  /// Returns an empty body with a share for `size` bytes. Returns null when other bodies leave too little
-  /// memory. `copies` tells how often the program will hold these bytes at the same time. `hasLogin` tells
-  /// whether the client has logged in, because half of the memory is kept for such clients.
+  /// Returns an empty body for `size` bytes. Its share is `copies` times as large, because the program will
+  /// hold so many copies of these bytes at the same time. Returns null when other bodies leave too little
+  /// memory. `hasLogin` tells whether the client has logged in, because half of the memory is kept for such
+  /// clients.
   [[nodiscard]] static std::unique_ptr<TWFhttpBody> Make(std::size_t size, std::size_t copies, bool hasLogin);
 
   /// The body as the client has sent it.

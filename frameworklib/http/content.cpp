@@ -36,9 +36,12 @@ TWFstaticFile HTTP_FindStaticFile(std::string_view path) {
   TWFstaticFile file;
   file.contentType = tw::io::content_type_of(path.substr(path.rfind('.') + 1));
   for (const std::string& root : Folders()) {
+    // A path that a browser asks for begins with a slash, so none is put between folder and path. If neither
+    // folder has the file, the log names the place in the second folder.
     file.shownName = root + HTTP_UrlEncodePath(path);
     const std::string name = root + std::string(path);
-    // `is_below` follows symbolic links, so no link can lead out of the folder either.
+    // IsPlainPath looks only at the text of the path. `is_below` also follows symbolic links, so that no link
+    // can lead out of the folder.
     if (!IsPlainPath(path) || !plat::file_exists(name) || !plat::is_below(name, root)) continue;
     file.path = name;
     break;

@@ -18,6 +18,7 @@ struct TWFstaticFile {
   std::string_view contentType;     ///< empty when the file's extension is not known
   std::optional<std::string> path;  ///< nothing when the file is missing or lies outside the two folders
 };
-/// Returns the file that a client asks for by `path`. The last '?' of the path, and what follows it, is left
-/// out.
+/// Finds the file that a client asks for by `path`. The last '?' of the path and what follows it are left
+/// out, because a query is no part of the file's name. An earlier '?' counts as a part of the name. When no
+/// such file may be sent, the result's `path` is empty.
 [[nodiscard]] TWFstaticFile HTTP_FindStaticFile(std::string_view path);

@@ -32,8 +32,8 @@ void SSE_PublishChannel(int channel, std::string_view text);
 /// Returns the event by which browsers get the channel's text, as it is sent to them.
 [[nodiscard]] std::string SSE_FormatEvent(int channel);
 
-/// Has the producer asked for the channel's text every second, as long as browsers follow the stream. For
-/// channels whose changes nobody reports.
+/// From now on the event stream has the channel's text made anew every second, as long as browsers follow the
+/// stream. This is meant for channels whose changes nobody reports.
 void SSE_NotifyEverySecond(int channel);
 
 /// Returns true while at least one browser follows the stream.
@@ -47,10 +47,12 @@ inline plat::Shared<void (*)()> SSE_OnSubscribers = nullptr;
 /// Lets the browser at the other end of the connection follow the stream. Returns how many connections follow
 /// the stream now.
 std::size_t SSE_Subscribe(TWFsocket& connection);
-/// Ends the events for this connection. To be called for every connection before it ends, even when its
-/// browser has never followed the stream.
+/// Sends no further events over this connection. To be called before a connection is destroyed, because the
+/// sender would otherwise go on using it. Does nothing when its browser does not follow the stream.
 void SSE_Unsubscribe(const TWFsocket& connection);
-/// Returns true when this connection is the last one that has begun to follow the stream.
+/// Returns true when this connection follows the stream and, of all that do, has begun last. When its client
+/// then sends the request for "/sse" once more, the server answers as for any other path. A browser does not
+/// do that, because the reply to its first request has no end.
 [[nodiscard]] bool SSE_IsNewest(const TWFsocket& connection);
 
 /// Sends the events to the browsers until `isStopping` returns true. The thread "event stream" runs this

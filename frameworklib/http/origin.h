@@ -4,9 +4,9 @@
 
 #include "frameworklib/http/request.h"
 
-// The functions here tell foreign pages from the server's own pages and other permitted ones. A browser keeps
-// the login for this server, and adds it even to a request that a page of another site has made. So a foreign
-// page could otherwise use that login.
+// The functions here distinguish foreign pages from the server's own pages and other permitted ones. A
+// browser keeps the login for this server, and adds it even to a request that a page of another site has
+// made. So a foreign page could otherwise use that login.
 
 /// Returns the request's origin as it was sent, if pages of that origin may read the reply. Else returns an
 /// empty text. Three kinds of origins are permitted: this host with any port, the browser's own computer, and

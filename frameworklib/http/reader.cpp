@@ -6,8 +6,8 @@
 
 namespace {
 
-/// The most bytes that the lines of one message may have together. That is much, because browsers also send
-/// the cookies that other programs on this host have set.
+/// The most bytes that the lines of one message may have together. The limit is high, because browsers also
+/// send the cookies that other programs on this host have set.
 constexpr std::size_t mostLineBytes = 65'536;
 
 }  // namespace
@@ -35,10 +35,12 @@ std::optional<std::int64_t> TWFhttpReader::IdleSince() const {
 }
 
 bool TWFhttpReader::Fill() {
+  // After AwaitMessage, `mayIdle_` is true until the message begins. While this thread waits for that, the
+  // server's listener reads `idleSince_`: with too many connections it ends an idle one first.
   if (mayIdle_) idleSince_ = plat::ticks();
   // A time-out of 0 means that the read waits without limit.
   socket_.SetReceiveTimeout(mayIdle_ ? 0 : stallTimeoutMs_);
-  const int received = socket_.Read(std::as_writable_bytes(std::span(buffer_)), false);
+  const int received = socket_.Read(std::as_writable_bytes(std::span(buffer_)), /*exact=*/false);
   idleSince_ = notIdle;
   // Read returns 0 after a time-out, and -1 when the connection has failed or ended.
   hasStalled_ = received == 0;
@@ -50,7 +52,7 @@ bool TWFhttpReader::Fill() {
 std::string_view TWFhttpReader::Take(std::size_t size) {
   const std::string_view taken(buffer_ + begin_, size);
   begin_ += size;
-  // The first byte has been read, so the message has begun.
+  // The message has begun, so from now on the peer may pause only for `stallTimeoutMs_`.
   mayIdle_ = false;
   if (keepsCopy_) copy_ += taken;
   return taken;

@@ -53,7 +53,8 @@ class TWFhttpReader {
   /// The value of `idleSince_` while the connection does not wait for a message to begin.
   static constexpr std::int64_t notIdle = -1;
 
-  /// Waits for data and fills the buffer anew. Returns false when no data has come.
+  /// Waits for data and fills the buffer anew. After AwaitMessage the wait for the first bytes has no limit.
+  /// All other waits end after the stall time-out. Returns false when no data has come.
   [[nodiscard]] bool Fill();
   /// Returns the next `size` bytes of the buffer, which have to be there, and removes them from it.
   std::string_view Take(std::size_t size);

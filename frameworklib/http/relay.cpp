@@ -37,19 +37,24 @@ TWFhttpRelay::Outcome TWFhttpRelay::Pass(const TWFhttpForward& rule, std::string
     if (!header.isInterim) return Outcome::answered;
     if (!ReadHeader(header)) break;
   }
+  // Only the end of the client's connection can now tell the client that nothing more of the reply follows.
+  // So that connection has to end, and the connection to the other server is not needed any more.
   upstream_.Close();
   return Outcome::broken;
 }
 
 void TWFhttpRelay::Interrupt() {
-  // Without this, a call of Pass that is about to connect would still do so.
+  // New connections are forbidden first. Otherwise a call of Pass that is just about to connect would still
+  // do so.
   upstream_.KeepClosed(true);
   upstream_.Interrupt();
 }
 
 bool TWFhttpRelay::Connect(const TWFhttpForward& rule) {
   if (upstream_.IsConnected()) return true;
-  if (!upstream_.Connect("HTTP-Fwd", rule.host, rule.port, connectTimeoutS, false)) return false;
+  // With `openChannel` the log would get a channel for this connection.
+  if (!upstream_.Connect("HTTP-Fwd", rule.host, rule.port, connectTimeoutS, /*openChannel=*/false))
+    return false;
   // The reader may still hold bytes of the last connection.
   reader_.Restart();
   return true;

@@ -9,8 +9,8 @@
 
 /// Says which requests are passed on to another web server, and where that server is.
 struct TWFhttpForward {
-  /// The beginning of the paths that are passed on. "*" stands for all paths that do not begin with this
-  /// server's own prefix.
+  /// The beginning of the paths that are passed on. "*" stands for all paths but this server's own, which
+  /// begin with the prefix that TWFhttp was made with.
   std::string prefix;
   std::string host;  ///< address of the other server
   int port = 0;
@@ -39,7 +39,7 @@ class TWFhttpRelay {
   [[nodiscard]] Outcome Pass(const TWFhttpForward& rule, std::string_view request, bool isHead,
                              TWFsocket& client);
 
-  /// Ends a call of Pass, and lets no further one succeed. Any thread may call.
+  /// Ends a call of Pass that is under way, and has all later ones fail. Any thread may call.
   void Interrupt();
 
  private:
@@ -59,14 +59,18 @@ class TWFhttpRelay {
 
   /// Connects to the other server, unless there is a connection already. Returns false when that fails.
   [[nodiscard]] bool Connect(const TWFhttpForward& rule);
-  /// Sends the request and reads the header of the reply. Returns false when no reply comes.
+  /// Sends the request to the other server and reads the header of the reply. Returns false when no reply
+  /// comes.
   [[nodiscard]] bool Ask(const TWFhttpForward& rule, std::string_view request, Header& header);
   /// Reads the header of the next reply. Returns false when it has not arrived whole.
   [[nodiscard]] bool ReadHeader(Header& header);
-  // The functions below pass the body of a reply to the client, or a part of it. They return false when the
-  // client's connection has to end.
+  /// Passes the body of a reply to the client. Returns false when the client's connection has to end.
   [[nodiscard]] bool PassBody(const Header& header, TWFsocket& client);
+  /// Passes the next `count` bytes of a reply to the client. Returns false when that was not possible for all
+  /// of them.
   [[nodiscard]] bool PassBytes(std::uint64_t count, TWFsocket& client);
+  /// Passes the client a body that comes in chunks, each of which tells its own length. Returns false when
+  /// the body was not passed whole.
   [[nodiscard]] bool PassChunks(TWFsocket& client);
 
   TWFsocket upstream_;  ///< the connection to the other server

@@ -32,7 +32,8 @@ constexpr std::uint64_t largestBody = 64u << 20;
 /// restore from a backup, has 1024 boxes.
 constexpr std::size_t mostArguments = 2048;
 
-/// How many milliseconds the check of a wrong password takes.
+/// The check of a wrong password takes at least so many milliseconds, so that its time does not tell whether
+/// the account exists.
 constexpr int wrongPasswordMs = 100;
 /// Milliseconds after which a connection that waits to check a password looks again whether its client has
 /// gone.
@@ -132,7 +133,7 @@ std::string TWFhttpRequest::GetString(std::string_view name, std::string_view de
 
 void TWFhttpRequest::ParseArguments(std::string_view text, char separator) {
   // The text reads like "a=1&b=2", with `separator` in place of the '&'. A name ends at '=', and a value at
-  // the separator or at a line break.
+  // the separator or at a line break. Browsers put no line breaks into a form, but other clients may.
   const char valueEnds[] = {separator, '\r', '\n'};
   while (arguments.size() < mostArguments) {
     const std::size_t equals = text.find('=');
@@ -144,8 +145,8 @@ void TWFhttpRequest::ParseArguments(std::string_view text, char separator) {
     arguments.push_back({std::string(name), DecodedValue(text.substr(0, end))});
     if (end == std::string_view::npos) return;
 
-    // The text can have more lines. Of each further line, only what follows a '?' or a separator counts, as
-    // in the address "/page?c=3".
+    // After the separator the next name begins at once. After a line break, everything up to the next '?' or
+    // separator is skipped. So the two lines "a=1" and "junk&b=2" give the arguments a and b.
     std::size_t next = end;
     if (text[end] != separator) {
       const char nameBegins[] = {separator, '?'};
@@ -181,7 +182,8 @@ bool TWFhttpRequest::HasClientGone() const {
 // Reading
 
 bool TWFhttpRequest::Read(TWFhttpReader& reader, const std::function<bool()>& onHeader) {
-  // Everything of the last request is dropped, except for the result of the last check of credentials.
+  // Everything of the last request is dropped, except for the result of the last check of credentials. The
+  // next request probably comes with the same credentials.
   Check lastCheck = std::move(lastCheck_);
   *this = {};
   lastCheck_ = std::move(lastCheck);
@@ -209,7 +211,8 @@ void TWFhttpRequest::DropLogin() {
 bool TWFhttpRequest::ReadHeader(TWFhttpReader& reader, Header& header) {
   std::string line;
   if (!reader.ReadLine(line) || line.size() > longestRequestLine) return false;
-  // An empty line in place of a request line counts as a request of its own, without any fields.
+  // An empty line in place of a request line counts as a request of its own, without any fields. Its path is
+  // empty, so the answer is usually the status 404.
   if (line.empty()) return true;
   std::string_view words = line;
   method = TakeWord(words);
@@ -264,6 +267,7 @@ bool TWFhttpRequest::ReadBody(TWFhttpReader& reader, const Header& header) {
   const std::size_t size = header.contentLength;
   // The arguments of a form are a copy of its body. A reader that keeps copies has one more.
   const std::size_t copies = 1 + (header.isForm ? 1 : 0) + (reader.KeepsCopy() ? 1 : 0);
+  // Make has to know whether the client has logged in, because half of the memory is kept for such clients.
   auto body = TWFhttpBody::Make(size, copies, accessLevel > levelNone);
   if (!body) {
     TWFlogger::Printf(0, "HTTP: no room for a body of %zu bytes", size);
@@ -277,6 +281,7 @@ bool TWFhttpRequest::ReadBody(TWFhttpReader& reader, const Header& header) {
 
 bool TWFhttpRequest::CheckCredentials() {
   if (!credentials_) return true;
+  // The result of the last check holds for the same credentials until an account changes.
   const std::uint32_t changes = TheApp->AccountChanges();
   const bool isAlreadyChecked = lastCheck_.encoded == *credentials_ && lastCheck_.accountChanges == changes;
   if (!isAlreadyChecked) {
@@ -296,7 +301,10 @@ bool TWFhttpRequest::CheckCredentials() {
     // The accounts compare only as much of a name as an account can hold. So a longer name could pass for an
     // existing one, and is refused here.
     const bool canExist = !name.empty() && name.size() < sizeof TWFaccount::name;
-    const int level = canExist ? TheApp->CheckLogin(name, password, true) : levelNone;
+    // With `checkName` the password has to be that of the account with this name.
+    const int level = canExist ? TheApp->CheckLogin(name, password, /*checkName=*/true) : levelNone;
+    // Without a name every login is refused, so nobody can try out passwords in this way. Such a login is
+    // neither logged nor delayed.
     if (level == levelNone && !name.empty()) {
       // The name is cut after 64 characters, so that the line of the log has room for the address.
       TWFlogger::Printf(0, "HTTP: access denied to '%.64s' from %s", HTTP_UrlEncode(name).c_str(),
@@ -315,7 +323,8 @@ bool TWFhttpRequest::CheckCredentials() {
 
 void TWFhttpRequest::FindPart(const std::string& boundary) {
   // A part begins with a line of two dashes and the boundary. Then come header lines, an empty line, and the
-  // content.
+  // content. When the first line of another part follows the empty line at once, the part before has no
+  // content and is skipped.
   constexpr std::size_t dashes = 2;
   std::string_view rest = GetBody();
   while (rest.size() > dashes && rest.substr(dashes).starts_with(boundary)) {
@@ -324,8 +333,10 @@ void TWFhttpRequest::FindPart(const std::string& boundary) {
       rest = HTTP_CopyLine(rest, line);
     } while (!line.empty());
   }
+  // This is 0 for a body without parts, and GetPart then returns an empty text.
   partBegin_ = GetBody().size() - rest.size();
   // The content is followed by a line break, two dashes, the boundary, two more dashes and a line break. Only
-  // the boundary and two dashes are taken off, so 6 bytes of that remain.
+  // the boundary and two dashes are taken off, so 6 bytes of that remain. They do no harm, because only
+  // backups are uploaded in this way, and what follows a backup's own data is ignored.
   if (partBegin_ > 0) partSize_ = rest.size() - std::min(rest.size(), boundary.size() + dashes);
 }

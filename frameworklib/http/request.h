@@ -66,8 +66,8 @@ class TWFhttpRequest {
   /// Returns the body of a POST. Empty for all other methods.
   [[nodiscard]] const std::string& GetBody() const;
   /// Returns the file that a browser has uploaded in a multipart body. The body is expected to have only this
-  /// one part. The file is followed by 6 bytes that don't belong to it: they begin the line that ends the
-  /// part. Returns an empty text when the body has no parts.
+  /// one part. The returned text has 6 more bytes after the file: a line break, and the beginning of the line
+  /// that ends the part. Returns an empty text when the body has no parts.
   [[nodiscard]] std::string_view GetPart() const;
 
   /// Returns true when the request has this method. Upper and lower case don't matter.
@@ -96,8 +96,9 @@ class TWFhttpRequest {
   [[nodiscard]] bool CheckCredentials();
   /// Takes name and level away from the request, as if it had come without credentials.
   void DropLogin();
-  /// Appends the pairs "name=value" of a text to the arguments, and decodes the values. What follows the last
-  /// pair and has no '=' is dropped.
+  /// Appends the pairs "name=value" of a text to the arguments, and decodes the values. `separator` stands
+  /// between two pairs, and is '&' for the query and for a form. What follows the last pair and has no '=' is
+  /// dropped.
   void ParseArguments(std::string_view text, char separator);
 
  private:
@@ -126,7 +127,7 @@ class TWFhttpRequest {
   /// these are the first.
   std::optional<std::string> credentials_;
   std::shared_ptr<const TWFhttpBody> body_;  ///< null when the request has no body, or is no POST
-  // The place of the part within the body, and its size in bytes.
+  // The part of the body that GetPart returns: the place of its first byte, and its size in bytes.
   std::size_t partBegin_ = 0;
   std::size_t partSize_ = 0;
 
@@ -135,7 +136,7 @@ class TWFhttpRequest {
   /// has changed.
   struct Check {
     std::string encoded;               ///< the credentials as they were sent
-    std::uint32_t accountChanges = 0;  ///< TWFaccounts::AccountChanges at that time
+    std::uint32_t accountChanges = 0;  ///< the result of TWFaccounts::AccountChanges at the time of the check
     std::string userName;
     int accessLevel = levelNone;
   };

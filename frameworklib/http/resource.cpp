@@ -13,7 +13,8 @@
 
 namespace {
 
-/// The head of all pages that do not set one of their own. It ends before the title.
+/// The head of all pages that do not set one of their own. It ends before the title. "Hhttp-equiv" is a
+/// misprint. Browsers ignore that line, but other clients may rely on the exact text.
 constexpr std::string_view commonHead =
     "<!DOCTYPE HTML>\r\n"
     "<html><head>\r\n"
@@ -34,15 +35,16 @@ constexpr std::size_t largeBody = 1 << 20, roomForLargeBody = 128 << 20;
 /// The memory that the replies of all resources together may take: 256 MiB.
 constinit TWFhttpRoom roomForReplies(256 << 20);
 
-/// Returns a reply without a body, for a request that the resource has not answered.
+/// Returns a reply without a body, which tells the server why the client gets no answer of the resource.
 TWFhttpReply Unanswered(TWFhttpResult why) {
   TWFhttpReply reply;
   reply.result = why;
   return reply;
 }
 
-/// Returns the text in the character set that the head of a page declares. Browsers read this declaration as
-/// Windows-1252. A character that is missing in Windows-1252 becomes an HTML reference, such as "&#1046;".
+/// Converts an HTML page from UTF-8 to Windows-1252. The head of the pages declares the character set
+/// ISO-8859-1, which browsers take for Windows-1252. A character that is missing in Windows-1252 becomes an
+/// HTML reference, such as "&#1046;".
 std::string PageText(std::string text) {
   const auto isPlain = [](char c) { return static_cast<unsigned char>(c) < 0x80; };
   if (std::ranges::all_of(text, isPlain)) return text;
@@ -54,7 +56,8 @@ std::string PageText(std::string text) {
     converted.append(run, others);
     run = std::find_if(others, text.end(), isPlain);
     for (const wchar_t c : plat::wide({others, run})) {
-      // The conversion writes '?' for a character that Windows-1252 does not have.
+      // The conversion writes '?' for a character that Windows-1252 does not have. A '?' of the text itself
+      // is below 0x80, and was copied above.
       const std::string byte = plat::windows_1252(plat::utf8({&c, 1}));
       converted += byte == "?" ? fmt::format("&#{};", static_cast<unsigned>(c)) : byte;
     }
@@ -87,6 +90,7 @@ void TWFhttpresource::Register(std::string_view patterns, int level, int table) 
   auto& entries = HTTP_ResourceTables().at(static_cast<std::size_t>(table));
   while (!patterns.empty()) {
     std::string_view text = patterns.substr(0, patterns.find(';'));
+    // Removes the path and the ';' behind it. Behind the last path there may be no ';'.
     patterns.remove_prefix(std::min(text.size() + 1, patterns.size()));
     const bool isPrefix = text.ends_with('*');
     if (isPrefix) text.remove_suffix(1);
@@ -106,15 +110,17 @@ TWFhttpResult TWFhttpresource::Unprocessable(std::string_view detail) {
 }
 
 TWFhttpReply TWFhttpresource::Invoke(const TWFhttpRequest& request) {
+  // Requests with a login have their turn first, and their replies may take more memory.
   const bool hasLogin = request.accessLevel > levelNone;
   const TWFhttpTurns::Turn turn(turns_, hasLogin);
-  // Nobody waits for the reply any more.
+  // Nobody waits for a reply once the server is being closed, or when the client has gone during the wait for
+  // its turn. Without such a wait the client is taken to be still there.
   if (request.IsCalledOff() || (turn.HasWaited() && request.HasClientGone())) {
     return Unanswered(TWFhttpResult::calledOff);
   }
-  // The reply will probably be as large as the last one. If there is no room for it, it is not even begun,
-  // because all others would wait for a reply that is then dropped. A request that changes something is
-  // always carried out.
+  // The reply will probably be as large as the last one of this resource. If there is no memory for it,
+  // Handle is not even called. Otherwise other requests would wait for a reply that is dropped in the end. A
+  // request that changes something is carried out even then, because its reply is never dropped.
   const bool changesSomething = ChangesSomething(request);
   if (!changesSomething && !roomForReplies.Has(lastSize_, hasLogin)) {
     return Unanswered(TWFhttpResult::crowded);
@@ -124,14 +130,16 @@ TWFhttpReply TWFhttpresource::Invoke(const TWFhttpRequest& request) {
   } catch (...) {
     reply_.result = TWFhttpResult::failed;
   }
+  // Handlers write in UTF-8, but an HTML page is sent in Windows-1252.
   if (isHtml_) reply_.body = PageText(std::move(reply_.body));
   TWFhttpReply reply = std::exchange(reply_, {});
   Reset();
-  // The share is taken before the next request has its turn. So each resource can exceed the limit by one
-  // reply at most.
+  // `roomForReplies` counts the memory of a reply only once the reply has taken its share. So the reply takes
+  // its share here, while the next request to this resource still waits for its turn. Otherwise several large
+  // replies of one resource could be in memory without being counted.
   lastSize_ = reply.body.size();
-  // A reply that finds no room is dropped, and its client asks again. That must not happen after a change,
-  // because the change would be made twice.
+  // A reply that finds no room is dropped, and its client is told to ask again. That must not happen after a
+  // change, because the change would be made twice.
   auto share =
       changesSomething ? roomForReplies.TakeAnyway(lastSize_) : roomForReplies.Take(lastSize_, hasLogin);
   if (!share) return Unanswered(TWFhttpResult::crowded);
@@ -171,6 +179,7 @@ void TWFhttpresource::WriteEscaped(std::string_view text) {
 
 std::string& TWFhttpresource::Output() {
   if (!std::exchange(hasBegun_, true)) Begin();
+  // Once the memory is reserved, `reserve` does nothing more.
   if (reply_.body.size() > largeBody) reply_.body.reserve(roomForLargeBody);
   return reply_.body;
 }

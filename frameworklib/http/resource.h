@@ -14,7 +14,8 @@
 #include "frameworklib/http/room.h"
 #include "frameworklib/http/turns.h"
 
-/// How a request has ended. The first group of results is what the handler of a resource returns.
+/// How a request has ended. The first group of results is what the handler of a resource returns. The program
+/// uses only the names of the results, not their numbers.
 enum class TWFhttpResult {
   declined = 0,      ///< the server asks the next resource that matches the path
   done = 1,          ///< the server sends the response
@@ -29,8 +30,8 @@ enum class TWFhttpResult {
   calledOff,      ///< the client has gone or the server is being closed, so the connection ends
 };
 
-/// An attribute that every HTML form needs. The character set of the pages lacks many letters. Without this
-/// attribute a browser sends such a letter as an HTML reference like "&#1046;".
+/// An attribute that every HTML form needs, because the character set of the pages lacks many letters.
+/// Without this attribute a browser sends a letter that is missing there as an HTML reference like "&#1046;".
 inline constexpr const char* formCharset = "accept-charset=\"UTF-8\"";
 
 /// What a resource has answered to one request.
@@ -50,16 +51,19 @@ struct TWFhttpReply {
 
 /// The base of every page and endpoint of the web server. A subclass overrides Handle, which answers one
 /// request and builds the response with the functions below. Handle runs on the thread of the client's
-/// connection, or on that of the event stream. A resource answers one request at a time, and those with a
-/// login go first. Different resources work side by side.
+/// connection. The thread "event stream" calls Handle too, because some texts that it sends to browsers come
+/// from resources. A resource answers one request at a time, and requests with a login go first. Different
+/// resources work side by side.
 ///
-/// The response is an HTML page with the common head, unless SetContentType, SetContent or SetDownloadFile is
-/// called. All texts are given in UTF-8. An HTML page is sent in the character set that its head declares.
+/// The response is an HTML page, unless SetContentType, SetContent or SetDownloadFile is called. Its head is
+/// the one that most pages have in common, unless SetHead replaces it. All texts are given in UTF-8. An HTML
+/// page is sent in Windows-1252, so its head has to declare that character set, or ISO-8859-1, which browsers
+/// take for Windows-1252.
 ///
-/// Titles, texts and values are escaped here, so they can hold any characters. Arguments whose names begin
-/// with `html` are written as they are. What goes through Printf and Write has to be escaped by the caller,
-/// with HTTP_EscapeHtml or HTTP_EscapeScript. All other arguments, such as `id` and `glyph`, have to be
-/// constants.
+/// The functions escape titles, texts and values, so these can hold any characters. Arguments whose names
+/// begin with `html` are written as they are. What goes through Printf and Write has to be escaped by the
+/// caller, with HTTP_EscapeHtml or HTTP_EscapeScript. All other arguments, such as `id` and `glyph`, have to
+/// be constants.
 class TWFhttpresource {
  public:
   TWFhttpresource() = default;
@@ -67,22 +71,24 @@ class TWFhttpresource {
   TWFhttpresource& operator=(const TWFhttpresource&) = delete;
   virtual ~TWFhttpresource();
 
-  /// Has the server ask this resource for certain paths. `patterns` are paths like "/xml/info;/json/info". A
-  /// pattern like "/log*" stands for all paths that begin so. Only accounts of `level` and above are let in.
-  /// `table` is 0 or 1: the server searches all of table 0 first. Within a table, the resource that was
+  /// Has the server pass requests for certain paths to this resource. `patterns` are paths like
+  /// "/xml/info;/json/info". A pattern like "/log*" stands for all paths that begin so. Only accounts of
+  /// `level` and above are let in. `table` is 0 or 1: the server searches all of table 0 first. So a resource
+  /// in table 0 can answer a path in place of a resource in table 1. Within a table, the resource that was
   /// registered first is asked first. To be called before the server has its first connection.
   void Register(std::string_view patterns, int level, int table);
   [[nodiscard]] int RequiredLevel() const { return level_; }
-  /// Returns true when this request has the resource set, start, stop or store something. The server then
+  /// Returns true when the resource sets, starts, stops or stores something for this request. The server then
   /// refuses the request if a page of another site has caused it. A resource that only shows something
-  /// derives from TWFhttpview, which answers this. Any thread may call, also while the resource handles
-  /// another request.
+  /// derives from TWFhttpview, which always returns false here. Any thread may call, also while the resource
+  /// handles another request.
   [[nodiscard]] virtual bool ChangesSomething(const TWFhttpRequest& request) const = 0;
 
   /// Waits for the request's turn, has Handle answer it, and returns the reply. The server and the event
   /// stream call this. Handle is not called when the client has gone during the wait, or when the server is
-  /// being closed. When other replies leave too little memory, it is called only for a request that changes
-  /// something.
+  /// being closed. When other replies leave too little memory, Handle is called only for a request that
+  /// changes something. Such a request gets its reply even then, so that its client does not repeat the
+  /// change.
   [[nodiscard]] TWFhttpReply Invoke(const TWFhttpRequest& request);
 
   // These functions write the response.
@@ -94,11 +100,11 @@ class TWFhttpresource {
   /// Appends a text so that an HTML page shows it unchanged.
   void WriteEscaped(std::string_view text);
   /// Sets the type of the response, such as "application/json". To be called before the first write. The
-  /// response then has no common head, and begins with the XML declaration if the type contains "xml".
+  /// response then gets no HTML head, and begins with the XML declaration if the type contains "xml".
   /// `disposition` tells the browser whether to show or save the response.
   void SetContentType(std::string_view type, std::string_view disposition = {});
-  /// Makes `bytes` the whole response, such as a picture, an archive or a file of HTTP_LoadContent. The
-  /// response then has no common head.
+  /// Makes `bytes` the whole response, such as a picture, an archive or a file of HTTP_LoadContent. No HTML
+  /// head is put before them.
   void SetContent(std::string bytes);
   /// Does the same as SetContent, with a copy of the bytes.
   void SetBinary(std::string_view bytes) { SetContent(std::string(bytes)); }
@@ -132,7 +138,8 @@ class TWFhttpresource {
   /// Begins a frame with a title, which holds a table of labels and values.
   void PanelTable(std::string_view htmlTitle, std::string_view glyph = {});
   void EndPanelTable();
-  /// Writes one row of such a table. The value is formatted in the manner of printf, and then escaped.
+  /// Writes one row of a table that PanelTable has begun. The value is formatted in the manner of printf, and
+  /// then escaped.
   void TableRow(std::string_view htmlLabel, const char* format, ...) __attribute__((format(printf, 3, 4)));
   /// Writes a coloured message. `kind` gives its colour: "success", "warning" or "danger".
   void Alert(std::string_view kind, std::string_view title, std::string_view text);
@@ -145,7 +152,8 @@ class TWFhttpresource {
   /// Begins an object inside the node that is open, or the outermost one. JSON leaves out the name of the
   /// outermost node, and of each node in an array.
   void BeginObject(std::string_view name);
-  /// Begins an array in the same way.
+  /// Begins an array inside the node that is open, or the outermost one. JSON leaves out the name of the
+  /// outermost node, and of each node in an array.
   void BeginArray(std::string_view name);
   /// Ends the node that was begun last.
   void EndNode();
@@ -160,15 +168,20 @@ class TWFhttpresource {
   void WriteDouble(std::string_view name, double value);
   void WriteBool(std::string_view name, bool value);
 
-  // These functions are for handlers that write members of a JSON node by hand.
+  // These functions are for handlers that write members of a JSON node by hand, with Write or Printf. No
+  // handler of the program calls these functions, but tests do.
 
-  /// What the functions above have written last. After the end of a node this is the kind of that node.
+  /// What the functions for JSON and XML have written last. After the beginning or the end of a node this is
+  /// the kind of that node.
   enum class Written { nothing, object, array, value };
-  /// Begins a new line inside a node. A comma comes first if the node already has a member, or if `kind` is
-  /// what was written last. Does nothing outside of a node, and in XML.
+  /// Begins a new line inside a node, for a member that the handler then writes. A comma comes first if the
+  /// node already has a member, or if `kind` is what was written last. For the first member of an array
+  /// `kind` must not be `array`, and for that of an object not `object`: the comma would then stand right
+  /// behind the opening bracket. Does nothing outside of a node, and in XML.
   void WriteSeparator(Written kind);
   /// Sets whether the innermost open node already has a member. If it has, a comma comes before the next
-  /// member.
+  /// member. To be called after a member that the handler has written by hand, because only the functions
+  /// above, such as WriteValue, note their members by themselves.
   void MarkMember(bool on);
 
  protected:
@@ -197,28 +210,31 @@ class TWFhttpresource {
   [[nodiscard]] std::string& Output();
   /// Writes what the response begins with: the head of an HTML page, or the XML declaration.
   void Begin();
-  /// Drops what the last request has left in this object, except for its reply.
+  /// Drops what the last request has left in this object, except for its reply, which Invoke has already
+  /// taken out.
   void Reset();
-  /// Begins an object or array.
+  /// Begins an object or array inside the node that is open, or the outermost one.
   void BeginNode(std::string_view name, bool isArray);
   /// Begins a new line for the next member of the innermost open node.
   void BeginMember();
   /// Writes the blanks at the beginning of a line that lies `depth` nodes deep.
   void Indent(std::size_t depth);
-  /// Writes a value with its name. Does nothing outside of a node.
+  /// Writes a value with its name. With `isQuoted`, the value stands in quotes in JSON. Does nothing outside
+  /// of a node.
   void WriteMember(std::string_view name, std::string_view text, bool isQuoted);
 
   int level_ = levelNone;
 
   TWFhttpTurns turns_;
-  std::size_t lastSize_ = 0;  ///< size of the last response's body, in bytes
-  TWFhttpReply reply_;        ///< the reply to the present request
-  bool hasBegun_ = false;     ///< the beginning of the response is written
+  /// The size of the last response's body, in bytes. The next one will probably be as large.
+  std::size_t lastSize_ = 0;
+  TWFhttpReply reply_;     ///< the reply to the present request
+  bool hasBegun_ = false;  ///< the beginning of the response is written
   bool isHtml_ = true;
   bool isXml_ = false;
   std::string head_, title_, style_, script_;
-  std::vector<Node> nodes_;  ///< the open nodes, with the innermost last
-  Written lastWritten_ = Written::nothing;
+  std::vector<Node> nodes_;                 ///< the open nodes, with the innermost last
+  Written lastWritten_ = Written::nothing;  ///< what was written last; only WriteSeparator asks for it
 };
 
 /// The base of every resource that only shows something, so that all its requests are harmless.

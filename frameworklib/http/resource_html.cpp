@@ -33,6 +33,7 @@ void TWFhttpresource::Navbar(std::string_view title, std::string_view glyph,
       "       <div class=\"navbar-header\">\r\n"
       "            <span class=\"navbar-brand\" style=\"color: rgb(49,112,143);\">");
   Write(fmt::format("{}&nbsp;{}</span>\r\n</div>\r\n", GlyphSpan(glyph), HTTP_EscapeHtml(title)));
+  // With `formCharset` the browser sends the form's values in UTF-8.
   Write(fmt::format("<form class=\"navbar-form navbar-right form-inline\" {} {}>\r\n", formCharset,
                     htmlFormAttributes));
 }

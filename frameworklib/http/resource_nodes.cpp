@@ -10,14 +10,15 @@
 
 namespace {
 
-/// The most bytes that a value has when it is written.
+/// The most bytes that a value takes in a reply, with its escapes. Longer values are cut.
 constexpr std::size_t longestValue = 1023;
 
 /// Tells for each byte whether it is written into a value as it is. Such a byte is called plain here. All
 /// others are escaped.
 using PlainBytes = std::array<bool, 256>;
 
-/// Returns the table in which the bytes from ' ' to '}' are plain, except for `marks`.
+/// Returns the table in which the bytes from ' ' to '}' are plain, except for `marks`. The next byte, '~', is
+/// escaped like the control characters.
 constexpr PlainBytes PlainBut(std::string_view marks) {
   PlainBytes plain{};
   for (char c = ' '; c <= '}'; ++c) plain[c] = marks.find(c) == std::string_view::npos;
@@ -30,8 +31,9 @@ std::size_t PlainRun(std::string_view text, const PlainBytes& plain) {
   return std::ranges::find_if_not(text, [&](unsigned char byte) { return plain[byte]; }) - text.begin();
 }
 
-/// Returns how a character that is not plain is written. The programs that read these values decode exactly
-/// this form. So JSON values have it too, although JSON has escapes of its own.
+/// Returns how a character that is not plain is written. Whoever reads the values decodes exactly this form,
+/// as js/printer.js does for the web pages. So JSON values have it too, although JSON has escapes of its own.
+/// Of the escapes below, only the doubled backslash is also one of JSON.
 std::string Escaped(char c) {
   if (c == '"') return "&quot;";
   if (c == '\\') return "\\\\";
@@ -51,8 +53,9 @@ void AppendValue(std::string& body, std::string_view text, const PlainBytes& pla
     return;
   }
   const std::size_t end = body.size() + longestValue;
-  // Readers get Windows-1252 where the text fits into it. A long text is not converted whole, because it is
-  // cut anyway.
+  // The value is written in Windows-1252 if possible, and otherwise in UTF-8. Of a very long text only the
+  // beginning is kept here. The limit of `4 * longestValue` bytes is generous, because each of these bytes
+  // takes at least one byte in the value. The loop below cuts the value exactly.
   const std::string bytes = plat::any_from_utf8(text, 4 * longestValue);
   for (std::string_view rest = bytes;;) {
     const std::size_t run = PlainRun(rest, plain);
@@ -102,7 +105,9 @@ void TWFhttpresource::BeginNode(std::string_view name, bool isArray) {
   BeginMember();
   std::string& body = Output();
   const char bracket = isArray ? '[' : '{';
-  // XML names every node. JSON names only those that lie in an object.
+  // XML names every node. JSON names only those that lie in an object. The line break behind a bracket is
+  // written together with what follows. The outermost bracket also has one of its own, which gives an empty
+  // line.
   if (isXml_) {
     Append(body, '<', name, ">\r\n");
   } else if (nodes_.empty()) {
@@ -110,10 +115,12 @@ void TWFhttpresource::BeginNode(std::string_view name, bool isArray) {
   } else if (nodes_.back().isArray) {
     Append(body, bracket);
   } else {
+    // Only the name of an object has a blank before the colon. JSON parsers ignore this blank, but what the
+    // server sends to other programs is to stay the same to the byte.
     Append(body, '"', name, isArray ? "\": " : "\" : ", bracket);
   }
   nodes_.push_back({std::string(name), isArray});
-  lastWritten_ = isArray ? Written::array : Written::object;
+  lastWritten_ = isArray ? Written::array : Written::object;  // for WriteSeparator
 }
 
 void TWFhttpresource::BeginObject(std::string_view name) {
@@ -128,7 +135,8 @@ void TWFhttpresource::EndNode() {
   if (nodes_.empty()) return;
   const Node node = std::move(nodes_.back());
   nodes_.pop_back();
-  lastWritten_ = node.isArray ? Written::array : Written::object;
+  lastWritten_ = node.isArray ? Written::array : Written::object;  // for WriteSeparator
+  // In XML each member has already ended its own line.
   if (!isXml_) Write("\r\n");
   Indent(nodes_.size());
   if (isXml_) {
@@ -141,7 +149,7 @@ void TWFhttpresource::EndNode() {
 void TWFhttpresource::WriteMember(std::string_view name, std::string_view text, bool isQuoted) {
   if (nodes_.empty()) return;
   BeginMember();
-  lastWritten_ = Written::value;
+  lastWritten_ = Written::value;  // for WriteSeparator
   std::string& body = Output();
   if (isXml_) {
     Append(body, '<', name, '>');

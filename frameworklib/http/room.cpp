@@ -17,11 +17,12 @@ constexpr std::size_t worthGivingBack = 32 << 20;
 }  // namespace
 
 bool TWFhttpRoom::Fits(std::size_t size, bool hasLogin, std::size_t taken) const {
+  // When nothing is taken, a share may be larger than its limit. Otherwise it could never be given.
   return size <= smallShare || taken == 0 || taken + size <= (hasLogin ? size_ : size_ / 2);
 }
 
 std::optional<TWFhttpRoom::Share> TWFhttpRoom::Take(std::size_t size, bool hasLogin) {
-  if (size <= smallShare) return Share();
+  if (size <= smallShare) return Share();  // a small share is not counted
   std::size_t taken = taken_;
   // Another thread may take a share between the check and the change. Then `taken` gets the new value, and
   // the check is repeated.
@@ -32,7 +33,7 @@ std::optional<TWFhttpRoom::Share> TWFhttpRoom::Take(std::size_t size, bool hasLo
 }
 
 TWFhttpRoom::Share TWFhttpRoom::TakeAnyway(std::size_t size) {
-  if (size <= smallShare) return {};
+  if (size <= smallShare) return {};  // a small share is not counted
   taken_ += size;
   return {*this, size};
 }
@@ -47,9 +48,12 @@ TWFhttpRoom::Share& TWFhttpRoom::Share::operator=(Share&& other) noexcept {
 }
 
 void TWFhttpRoom::Share::Return() {
+  // A small share was not counted, and a share that was moved to another object is returned there.
   if (room_ == nullptr) return;
   room_->returned_ += size_;
-  // Free memory goes back to the system when no share is taken any more, and only if that is worth while.
+  // Giving free memory back to the system can hold up other threads for some 50 ms. So the program does that
+  // only when no counted share is left, and at least `worthGivingBack` bytes were returned since the last
+  // time.
   const bool wasLast = room_->taken_.fetch_sub(size_) == size_;
   if (!wasLast || room_->returned_ < worthGivingBack) return;
   room_->returned_ = 0;

@@ -7,8 +7,8 @@
 
 namespace {
 
-/// Returns the place of the server's listener, which is null while the server does not run. The place is
-/// never destroyed, so a server that still runs when the process ends is not closed then.
+/// Returns the pointer to the server's listener. The pointer is null while the server does not run. The
+/// pointer itself is never destroyed, so a server that still runs when the process ends is not closed then.
 std::unique_ptr<TWFhttp>& Server() {
   static auto& server = *new std::unique_ptr<TWFhttp>;
   return server;
@@ -19,6 +19,8 @@ std::unique_ptr<TWFhttp>& Server() {
 bool StartWebServer(std::string_view prefix, int port) {
   if (Server()) return true;
   auto server = std::make_unique<TWFhttp>(prefix);
+  // Each connection gets a thread of its own. `runAlways` adds the thread that sends the event stream, and
+  // `openChannel` gives the server a channel of the log.
   if (!server->Listen("HTTP", port, {.threaded = true, .runAlways = true, .openChannel = true})) return false;
   Server() = std::move(server);
   return true;

@@ -15,6 +15,6 @@ void SetWebForward(std::string_view prefix, std::string_view host, int port);
 /// Ends the server and all its connections. Afterwards no resource is in use any more.
 void StopWebServer();
 
-/// Returns the port of the server, also when the system has chosen it. Returns 0 when the server does not
-/// run.
+/// Returns the port at which the server listens. After a start with port 0, this is the free port that the
+/// system has chosen. Returns 0 when the server does not run.
 [[nodiscard]] int WebServerPort();

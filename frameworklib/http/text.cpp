@@ -65,7 +65,9 @@ std::string HTTP_EscapeScript(std::string_view text) {
     } else if (code < 0x10000) {
       escaped += fmt::format("\\u{:04x}", code);
     } else {
-      // JavaScript writes a character above 0xFFFF as two numbers: a pair of UTF-16 surrogates.
+      // JavaScript writes a character above 0xFFFF as two numbers: a pair of UTF-16 surrogates. The first one
+      // is 0xD800 plus the upper bits of `code - 0x10000`, and the second one 0xDC00 plus the lower ten bits.
+      // 0xD7C0 is 0xD800 less the upper bits of 0x10000.
       escaped += fmt::format("\\u{:04x}\\u{:04x}", 0xd7c0 + (code >> 10), 0xdc00 + (code & 0x3ff));
     }
   }
@@ -83,6 +85,7 @@ std::string HTTP_UrlDecode(std::string_view text) {
   std::string decoded;
   decoded.reserve(text.size());
   for (std::size_t i = 0; i < text.size(); ++i) {
+    // hex_value returns -1 for a character that is no hexadecimal digit. The '%' then stays.
     const bool hasDigits = text[i] == '%' && i + 2 < text.size();
     const int high = hasDigits ? tw::utils::hex_value(text[i + 1]) : -1;
     const int low = hasDigits ? tw::utils::hex_value(text[i + 2]) : -1;

@@ -26,7 +26,7 @@
 /// for in this form, so that nobody can forge a line of the log by a path.
 [[nodiscard]] std::string HTTP_UrlEncodePath(std::string_view path);
 
-/// Decodes a text from Base64, and returns the bytes before the first zero byte. A character that is no
-/// Base64 digit, such as the padding '=', counts as six zero bits. When the last group has fewer than four
-/// characters, it is left out.
+/// Decodes a text from Base64. A character that is no Base64 digit counts as six zero bits. So the padding
+/// '=' becomes zero bytes. The result ends before the first zero byte, and therefore does not hold them. When
+/// the last group has fewer than four characters, it is left out.
 [[nodiscard]] std::string HTTP_Base64Decode(std::string_view text);

@@ -2,6 +2,9 @@
 
 TWFhttpTurns::Turn::Turn(TWFhttpTurns& turns, bool hasLogin) : turns_(turns) {
   std::unique_lock lock(turns.mutex_);
+  // `hasWaited_` tells the caller to look whether the client is still there. A request that comes just
+  // between two turns counts as one that has not waited, even if requests with a login still go first. At
+  // worst the resource then answers a client that has gone.
   hasWaited_ = turns.isTaken_;
   if (hasLogin) {
     ++turns.waitingLogins_;

@@ -7,16 +7,18 @@
 /// can't keep them waiting, however many they are. Any thread may use it.
 class TWFhttpTurns {
  public:
-  /// The right to be served, which one request has at a time. The constructor waits until the request's turn
-  /// has come. The turn ends when this object is destroyed.
+  /// The right to be served, which one request has at a time. The turn ends when this object is destroyed.
   class Turn {
    public:
+    /// Waits until the request's turn has come. A request without a login lets all waiting requests with a
+    /// login go first.
     Turn(TWFhttpTurns& turns, bool hasLogin);
+    /// Ends the turn, and wakes a request that waits for its own.
     ~Turn();
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
 
-    /// Returns true when another request had its turn as this request came.
+    /// Returns true when another request had its turn as this request came, so this request had to wait.
     [[nodiscard]] bool HasWaited() const { return hasWaited_; }
 
    private:

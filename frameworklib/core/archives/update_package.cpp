@@ -16,7 +16,7 @@
 
 namespace {
 
-/// The last bytes of a package, by which it is known.
+/// The last bytes of a package. They show that the file is a package, and where its directory begins.
 struct Trailer {
   char magic[8];
   char unused1[64];
@@ -102,9 +102,10 @@ void TWFupdatePackage::SetTargetFolder(std::string_view folder) {
 }
 
 std::uint32_t TWFupdatePackage::GetVersion() const {
-  // A text of up to three characters is a short form: its first digit is the first part, and the rest is the
-  // second. So "71" means 7.1.
+  // A version such as "7.84.0.0" has the form of an IP address, so the function for addresses reads it.
   if (version_.size() > 3) return SYS_ParseIpAddress(version_);
+  // A text of up to three characters is a short form: its first digit is the first part, and the rest is the
+  // second. So "71" means 7.1. But "7.1" means 7.0, because no digit follows the first one directly.
   if (version_.empty() || version_[0] < '0' || version_[0] > '9') return 0;
   int second = 0;
   std::from_chars(version_.data() + 1, version_.data() + version_.size(), second);
@@ -126,6 +127,8 @@ bool TWFupdatePackage::HasMissingFiles() const {
 bool TWFupdatePackage::ExtractFiles(bool commit) {
   bool allWritten = true;
   for (std::size_t i = 0; i < directory_.size(); ++i) {
+    // A member is a file that the package brings. The directory has other entries too, such as those for
+    // files that must already be installed.
     if (directory_[i].kind != kindMember) continue;
     const std::string path = TargetPath(directory_[i]);
     const bool isAllowed = IsInstallTarget(path);
@@ -143,6 +146,8 @@ bool TWFupdatePackage::ExtractEntry(int index, std::string_view path) {
   const std::string target(path);
   // `problem` is what the log will tell if the next step fails.
   std::string problem = "can't open " + target + " for write";
+  // plat::replace_program takes the content piece by piece. It also gives a file that did not exist
+  // before the permission to be run as a program.
   const bool written = plat::replace_program(path, [&](const plat::WritePiece& write) {
     problem = target + " write error";
     return Inflate(entry, write, problem);
@@ -156,6 +161,8 @@ bool TWFupdatePackage::Inflate(const Entry& entry, const plat::WritePiece& write
     problem = why;
     return false;
   };
+  // An earlier read may have failed at the end of the file. The stream notes this, and would refuse every
+  // seek until the note is cleared.
   file_.clear();
   if (!file_.seekg(entry.dataOffset)) return fail("can't seek");
 
@@ -167,9 +174,10 @@ bool TWFupdatePackage::Inflate(const Entry& entry, const plat::WritePiece& write
   const auto output = std::make_unique<std::array<char, bufferSize>>();
 
   // Both buffers hold one piece at a time, so a large member needs no more memory than a small one.
-  std::streamsize left = entry.packedSize;
+  std::streamsize left = entry.packedSize;  // the compressed bytes that are not read yet
   for (int state = Z_OK; state != Z_STREAM_END;) {
     if (stream.avail_in == 0) {
+      // The zlib stream has not ended yet. So it is a failure when no more data can be read.
       if (left > 0) file_.read(input->data(), std::min<std::streamsize>(left, bufferSize));
       if (left <= 0 || file_.gcount() == 0) return fail("can't read");
       left -= file_.gcount();
@@ -182,6 +190,7 @@ bool TWFupdatePackage::Inflate(const Entry& entry, const plat::WritePiece& write
     if ((state != Z_OK && state != Z_STREAM_END) || stream.total_out > largestMember) {
       return fail("inflate error");
     }
+    // The caller has already put the text for a failed write into `problem`.
     if (!write({output->data(), bufferSize - stream.avail_out})) return false;
   }
   return true;

@@ -8,36 +8,37 @@
 
 #include "platform/files/files.h"
 
-/// Reads an update package. That is one file with a directory of members, each of them a compressed file, and
-/// with a trailer by which it is known as a package. Only one thread at a time may use an object of this
-/// class.
+/// Reads an update package, which brings the files of another program, such as that of a dryer. The package
+/// is one file. It holds compressed files, which are its members, and a directory of them. Its last bytes,
+/// the trailer, mark it as a package. Only one thread at a time may use an object of this class.
 class TWFupdatePackage {
  public:
   /// Opens a package and reads its directory. Returns false when the file is missing or is no sound package.
   [[nodiscard]] bool Open(std::string_view path);
   void Close();
 
-  /// Has all members written to that folder. Without such a folder they go to the paths that the package
-  /// names.
+  /// Sets the folder to which all files of the package belong. Without such a folder each file belongs to the
+  /// path that the package names.
   void SetTargetFolder(std::string_view folder);
   /// Returns the package's version, with one byte for each of its four parts and the first part in the
-  /// highest byte. 0 when the package tells none.
+  /// highest byte. 0 when the package tells no version.
   [[nodiscard]] std::uint32_t GetVersion() const;
   /// Returns true when a file is missing that the package expects to be installed already.
   [[nodiscard]] bool HasMissingFiles() const;
-  /// Writes all members. `commit`: also commits them through the write filter, so that they last on a
-  /// protected disk. Returns false when a member could not be written. That includes each member whose path
-  /// is not below a folder of the host setting `install_folders`.
+  /// Writes all members to their places. With `commit` they are also committed through the write filter, so
+  /// that they last on a protected disk. Returns false when a member was not written or not committed. A
+  /// member outside the folders of the host setting `install_folders` is never written.
   [[nodiscard]] bool ExtractFiles(bool commit);
-  /// Writes one member to any path. `index` is the member's place in the directory.
+  /// Writes one member to `path`. This function does not look at the setting `install_folders`: ExtractFiles
+  /// does so before it calls this function. `index` is the member's place in the directory, counted from 0.
   [[nodiscard]] bool ExtractEntry(int index, std::string_view path);
 
  private:
   /// An entry of the directory: a member, or a file that the package expects to be installed.
   struct Entry {
-    int kind = 0;                 ///< see update_package.cpp
+    int kind = 0;                 ///< kindExpected, kindMember, or a kind that this program ignores
     std::int32_t dataOffset = 0;  ///< where the member's compressed data begin in the package
-    std::int32_t packedSize = 0;  ///< of these data, in bytes
+    std::int32_t packedSize = 0;  ///< the size of the compressed data, in bytes
     std::string path;
   };
 
@@ -48,7 +49,7 @@ class TWFupdatePackage {
   [[nodiscard]] bool Inflate(const Entry& entry, const plat::WritePiece& write, std::string& problem);
 
   std::ifstream file_;
-  std::string version_;  ///< as the trailer holds it
+  std::string version_;  ///< the text of the trailer that tells the version
   std::vector<Entry> directory_;
-  std::string targetFolder_;  ///< empty: each file has the path that the package names
+  std::string targetFolder_;  ///< see SetTargetFolder; empty when no folder was set
 };

@@ -24,11 +24,12 @@ namespace {
 constexpr int idleMs = 500;
 
 /// The number of links that are never ended to make room for others. Without this limit, peers that follow
-/// something could take every place.
+/// something could take all connections that the listener can have.
 constexpr int mostKeptLinks = 100;
 std::atomic<int> keptLinks = 0;  ///< the links that keep their places just now
 
-/// The shortest time between two notices that a peer does not read.
+/// The shortest time in ms between two notices to the operator. Such a notice says that a peer does not read
+/// what this program sends.
 constexpr std::int64_t noticePeriodMs = 60'000;
 
 /// Makes one function object of several lambdas, one for each kind of TWFlinkObject, for std::visit.
@@ -49,7 +50,7 @@ TWFsubscriberList* SubscribersOf(TWFlinkObject object) {
                     object);
 }
 
-/// Returns the handle of a widget, which is its index.
+/// Returns the handle of a widget, which is the widget's id.
 constexpr std::uint64_t WidgetHandle(int widget) {
   return static_cast<std::uint32_t>(widget);
 }
@@ -70,15 +71,16 @@ TWFlink::~TWFlink() {
 
 void TWFlink::Run() {
   socket_.SetNoDelay(true);
-  // A peer that has lost its power says nothing. Without this option its subscriptions would stay for ever.
+  // A peer that loses its power does not close the connection. This option lets the system find out that the
+  // peer is gone. Otherwise the peer's subscriptions would stay for ever.
   socket_.SetKeepAlive(true);
-  // From here on a read that gets nothing ends after this time, so that Read can look after the queue.
+  // From now on a read that gets nothing ends after `idleMs`, so that Read can look after the queue.
   socket_.SetReceiveTimeout(idleMs);
   plat::Thread sender("TWFshare send", plat::Priority::normal, [this] { SenderThread(); });
 
   MessageLoop();
 
-  // Both calls let the sending thread end, which is joined at the end of this function.
+  // End and Interrupt make the sending thread end. The destructor of `sender` waits for that end.
   queue_->End();
   socket_.Interrupt();
   EndSubscriptions();
@@ -87,6 +89,7 @@ void TWFlink::Run() {
 // Sending.
 
 void TWFlink::SenderThread() {
+  // Only a client has requests. At the accepting end `requests_` is null.
   if (!requests_ || SendRequests()) {
     TWFlinkQueue::Message message;
     while (queue_->Take(message) && SendBytes(std::span(message.bytes).first(message.length))) {
@@ -103,7 +106,9 @@ bool TWFlink::SendRequests() {
   for (std::size_t i = 0; i < requests_->size(); ++i) {
     const TWFlinkRequest& request = (*requests_)[i];
     TWFlinkName name{.name = request.name, .write = request.write};
-    // The peer will name the object by this handle: its place in `issued_`, counted from 1.
+    // By this handle the peer will name `request.target`, the object of this program. The handle is the
+    // object's place in `issued_`, counted from 1. `issued_` lists the objects that the peer may name, and
+    // the constructor has filled it in the order of the requests.
     TWFlinkHeader header{.handle = i + 1};
     if (const auto* variable = std::get_if<TWFshvar*>(&request.target)) {
       header.type = TWFlinkHeader::subscribeVariable;
@@ -111,14 +116,17 @@ bool TWFlink::SendRequests() {
       name.size = (*variable)->size;
     } else if (const int* widget = std::get_if<int>(&request.target)) {
       header.type = TWFlinkHeader::subscribeWidget;
-      header.handle = WidgetHandle(*widget);
+      header.handle = WidgetHandle(*widget);  // a widget is named by its id instead
     } else {
+      // This type asks for the parameter's description, and also to follow the parameter.
       header.type = TWFlinkHeader::describeParm;
     }
     const TWFlinkPayload payload = name.Encode();
     if (!Send(header, &payload)) return false;
   }
 
+  // This message tells the peer that it was asked for all objects. Until now both ends have only asked and
+  // answered. From now on they tell each other of each change.
   if (!Send({.type = TWFlinkHeader::linkReady})) return false;
   queue_->SetReady();
   return true;
@@ -148,10 +156,12 @@ void TWFlink::MessageLoop() {
 
 bool TWFlink::Read(std::span<char> target) {
   while (!target.empty()) {
-    // An exact read would fill `target` in one call. But when its time is over, it drops what has arrived.
-    const int count = socket_.Read(std::as_writable_bytes(target), false);
+    // An exact read would wait until `target` is full. But at its time-out it would lose what has arrived.
+    const int count = socket_.Read(std::as_writable_bytes(target), /*exact=*/false);
     if (count < 0) return false;
+    // Nothing has arrived for `idleMs`. This thread also looks after the messages that go to the peer.
     if (count == 0) LookAfterQueue();
+    // When there are too many links, this time helps the listener to choose which one it ends.
     if (count > 0) heardAt_ = plat::ticks();
     target = target.subspan(static_cast<std::size_t>(count));
   }
@@ -194,7 +204,8 @@ bool TWFlink::ReceiveMessage() {
       SubscribeOwner<TWFparm*>(header);
       return true;
     case TWFlinkHeader::widgetHandle:
-      // Only these 16 bits are the index of the peer's widget.
+      // The lowest 16 bits of `content` are the id of the peer's widget. They are enough, because a panel has
+      // only 2048 widgets. The other bits have no meaning.
       header.content = static_cast<std::uint16_t>(header.content);
       SubscribeOwner<int>(header);
       return true;
@@ -207,7 +218,7 @@ bool TWFlink::ReceiveMessage() {
 
     case TWFlinkHeader::value:
       if (const auto variable = Find<TWFshvar*>(header.handle)) {
-        // This tells no subscriber, so the value does not go back to the peer.
+        // Assign tells no subscriber of the new value, so the value does not go back to the peer.
         (*variable)->Assign(&header.content);
       } else {
         PassOver(header);
@@ -217,6 +228,8 @@ bool TWFlink::ReceiveMessage() {
       return TakeParmText(header);
     case TWFlinkHeader::widgetFlag:
       if (const auto widget = Find<int>(header.handle)) {
+        // The panel carries out the command of the widget. The flag, which is 1 for a press and 0 for a
+        // release, becomes the command's argument.
         TWFapp::PostPanelUpdate(*widget, header.flag);
       } else {
         PassOver(header);
@@ -226,7 +239,7 @@ bool TWFlink::ReceiveMessage() {
       queue_->SetReady();
       return true;
     default:
-      // `done` needs no answer. A type that this program does not know is passed over like `done`.
+      // `done` needs no answer. A message of a type that this program does not know is ignored too.
       return true;
   }
 }
@@ -240,18 +253,23 @@ bool TWFlink::AnswerVariableRequest(TWFlinkHeader header) {
   if (!variable) return Refuse(header, errorObjectNotFound, payload);
   if (wanted.typeCode != variable->typeCode) return Refuse(header, errorObjectTypeMismatch, payload);
   if (wanted.write && !variable->writable) return Refuse(header, errorObjectBadAccess, payload);
-  // The peer becomes a subscriber before it gets the value, so it misses no change in between.
+  // The peer becomes a subscriber before it gets the value, so it misses no change in between. Subscribe
+  // fails when the variable has no room for another subscriber.
   if (!Subscribe(variable, header.handle)) return Refuse(header, errorObjectBadAccess, payload);
 
+  // `header` goes back as the answer, because its `handle` tells the peer which object is meant. The type
+  // `done` says that the peer now follows the variable, but cannot change it. For a variable that can be
+  // changed, the peer also gets a handle in `content`, by which its messages are to name the variable.
   header.type = TWFlinkHeader::done;
   if (variable->writable) {
     header.type = TWFlinkHeader::variableHandle;
     header.content = IssueHandle(variable);
   }
   if (!Send(header)) return false;
-  // The link may not be ready yet, so the value is forced. The other subscribers get the value once more,
-  // which does no harm. If this link's queue has no room for the value now, SendMissed waits for room.
-  variable->subscribers.QueueValue(*variable, true);
+  // A link becomes ready when the client has asked for all its objects. Before that, only a message with
+  // `force` reaches the peer. The variable's other subscribers get the value once more, which does no harm.
+  // If this link's queue has no room for the value now, SendMissed waits for room.
+  variable->subscribers.QueueValue(*variable, /*force=*/true);
   SendMissed(variable);
   return true;
 }
@@ -262,21 +280,28 @@ bool TWFlink::AnswerParmRequest(TWFlinkHeader header) {
 
   TWFparm* const parm = TWFshare::FindExportedParm(TWFlinkName::Decode(payload).name);
   if (!parm) return Refuse(header, errorObjectNotFound, payload);
-  // As with a variable, the peer subscribes first and gets the value last.
+  // The peer becomes a subscriber before it gets the value, so it misses no change in between. Subscribe
+  // fails when the parameter has no room for another subscriber.
   if (!Subscribe(parm, header.handle)) return Refuse(header, errorObjectBadAccess, payload);
 
+  // `header` goes back with both answers, because its `handle` tells the peer which object is meant.
   header.type = TWFlinkHeader::parmDescription;
   const TWFlinkPayload description = EncodeDescription(parm->Describe());
   if (!Send(header, &description)) return false;
 
+  // The answer `done` says that the peer now follows the parameter, but cannot change it. This is also the
+  // answer to a peer that has asked for the right to change it. For a parameter that can be changed, the peer
+  // gets a handle instead, by which its messages are to name the parameter.
   header.type = TWFlinkHeader::done;
   if (parm->exportWritable) {
     header.type = TWFlinkHeader::parmHandle;
     header.content = IssueHandle(parm);
   }
   if (!Send(header)) return false;
-  // Here, too, the other subscribers get the present text once more.
-  parm->subscribers.QueueParmText(*parm, true);
+  // A link becomes ready when the client has asked for all its objects. Before that, only a message with
+  // `force` reaches the peer. The parameter's other subscribers get the present text once more, which does no
+  // harm. If this link's queue has no room for the text now, SendMissed waits for room.
+  parm->subscribers.QueueParmText(*parm, /*force=*/true);
   SendMissed(parm);
   return true;
 }
@@ -286,11 +311,16 @@ bool TWFlink::AnswerWidgetRequest(TWFlinkHeader header) {
   if (!Read(payload)) return false;
 
   const auto widget = TWFshare::FindExportedWidget(TWFlinkName::Decode(payload).name);
+  // SubscribersOf returns null when there is no panel that has the widget.
   if (!widget || !SubscribersOf(*widget)) return Refuse(header, errorObjectNotFound, payload);
+  // The lowest 32 bits of the handle are the id of the peer's widget. The other bits have no meaning.
+  // Subscribe fails when the widget has no room for another subscriber.
   if (!Subscribe(*widget, static_cast<std::uint32_t>(header.handle))) {
     return Refuse(header, errorObjectBadAccess, payload);
   }
 
+  // `header` goes back as the answer, because its `handle` tells the peer which object is meant. `content` is
+  // the handle by which the peer's messages are to name the widget.
   header.type = TWFlinkHeader::widgetHandle;
   header.content = IssueHandle(*widget);
   return Send(header);
@@ -317,21 +347,27 @@ bool TWFlink::TakeParmDescription(const TWFlinkHeader& header) {
   if (parm && description) {
     (*parm)->ApplyDescription(*description);
   } else {
+    // The message was read to its end above. PassOver only writes into the log that it made no sense.
     PassOver(header);
   }
   return true;
 }
 
 bool TWFlink::TakeParmText(const TWFlinkHeader& header) {
-  // A text that is too long is also read to its end, because the next message begins there.
+  // A text that is too long is also read to its end, because the next message begins there. `length` has 16
+  // bits, so no text takes more than 64 KiB.
   std::string text(header.length, '\0');
   if (!Read(text)) return false;
+  // Find accepts only a parameter that the peer may change.
   const auto parm = Find<TWFparm*>(header.handle);
   if (parm && text.size() <= parmTextSize) {
-    // `notify` is off, so that the text does not go back to the peer.
+    // `notify` is off, because a text that has come from a peer is not sent on: neither back to that peer,
+    // nor to others that follow the parameter.
     (*parm)->SetText(DecodeLinkText(text), {.notify = false});
+    // The control that shows a parameter has the same id as the parameter.
     TWFapp::PostPanelUpdate(TWFpanelPost::refreshControl, (*parm)->id());
   } else {
+    // PassOver only writes into the log that the message made no sense.
     PassOver(header);
   }
   return true;
@@ -350,10 +386,12 @@ bool TWFlink::Subscribe(TWFlinkObject object, std::uint64_t peerHandle) {
     return false;
   }
   subscriptions_.push_back(subscription);
+  // When the listener needs room for a new link, it first ends the links whose peers follow nothing.
   isFollower_ = true;
   if (!keepsItsPlace_) {
-    // Other links count themselves at the same time. So each takes a place first, and gives it back when
-    // there were too many.
+    // Up to `mostKeptLinks` links whose peers follow something are never ended for a new one. Several links
+    // may count themselves here at the same time. So each takes a place first, and gives it back when there
+    // are too many.
     keepsItsPlace_ = ++keptLinks <= mostKeptLinks;
     if (!keepsItsPlace_) --keptLinks;
   }
@@ -362,7 +400,8 @@ bool TWFlink::Subscribe(TWFlinkObject object, std::uint64_t peerHandle) {
 
 void TWFlink::EndSubscriptions() {
   for (const Subscription& subscription : subscriptions_) {
-    // Takes out one subscription of this link. An object that the link follows twice comes up here twice.
+    // RemoveSubscriber removes only one subscription of this link. An object that the peer follows twice
+    // stands in `subscriptions_` twice, so the function is called twice for that object.
     if (auto* const subscribers = SubscribersOf(subscription.object)) {
       subscribers->RemoveSubscriber(queue_.get());
     }
@@ -373,35 +412,43 @@ void TWFlink::LookAfterQueue() {
   ReportOverrun();
   if (missedSent_ || !queue_->IsReady()) return;
   missedSent_ = true;
-  // A change between a subscription and the moment when the link became ready was not sent. Without this the
-  // peer would not know of it until the next change.
+  // A change between a subscription and the moment when the link became ready was not sent. Without this loop
+  // the peer would keep the old value until the object's next change.
   for (const Subscription& subscription : subscriptions_) SendMissed(subscription.object);
 }
 
 void TWFlink::SendMissed(TWFlinkObject object) {
-  // These return false while the queue has no room. A press of a widget is not made up for.
+  // Each of these functions returns false when the value has to be queued, but the queue has no room. Once
+  // the link has ended, they all return true. A press of a widget that the peer has missed is not sent later,
+  // so there is nothing to queue for a widget.
   const Cases isQueued{
       [this](TWFparm* parm) { return parm->subscribers.QueueMissedParmText(*parm, queue_.get()); },
       [this](TWFshvar* variable) { return variable->subscribers.QueueMissedValue(*variable, queue_.get()); },
       [](int /*widget*/) { return true; }};
   while (!std::visit(isQueued, object)) {
+    // This thread also reports lost messages, so it goes on doing that while it waits for room.
     while (!queue_->AwaitRoom(idleMs)) ReportOverrun();
   }
 }
 
 void TWFlink::ReportOverrun() {
   if (!queue_->TakeOverrun()) return;
-  // The machine itself has chosen the peer of a client, so this is an error.
+  // At the connecting end this program itself has chosen its peer. So the loss is an error.
   if (requests_) {
     TheApp->RaiseErrorText(errorQueueOverrun, name_);
     return;
   }
-  // A listener serves whoever reaches its port. So this is only a notice, and the machine goes on.
+  // At the accepting end the peer can be anybody who reaches the port. So the loss is only a notice, which
+  // does not stop the machine.
   TWFlogger::Printf(socket_.channel(), "queue overrun: %s does not read", name_.c_str());
+  // All links of the listener share the time in `nextNotice_`. So the operator gets hardly more than one
+  // notice a minute, however many peers do not read.
   const std::int64_t now = plat::ticks_ms();
   if (now < nextNotice_->load()) return;
   *nextNotice_ = now + noticePeriodMs;
-  // The peer has chosen its name. Without these characters the name stays within its quotes and on its line.
+  // The peer has chosen its name. '|' and control characters could begin a new line in the notice, and '"'
+  // would end the quoted name too early. So all of them are removed. The bytes of letters beyond ASCII can be
+  // negative as a `char`, and stay.
   std::string name = name_;
   std::erase_if(name, [](char c) { return c == '|' || c == '"' || (c >= 0 && c < ' '); });
   TheApp->RaiseNotice(errorQueueOverrun, fmt::format("{} \"{}\"", socket_.PeerAddress(), name));
@@ -410,18 +457,23 @@ void TWFlink::ReportOverrun() {
 std::uint64_t TWFlink::IssueHandle(TWFlinkObject object) {
   auto place = std::ranges::find(issued_, object);
   if (place == issued_.end()) place = issued_.insert(place, object);
+  // A widget also has to be in the list, because Find accepts only objects of the list.
   if (const int* widget = std::get_if<int>(&object)) return WidgetHandle(*widget);
   return static_cast<std::uint64_t>(place - issued_.begin()) + 1;
 }
 
+/// Returns the object of this program that the peer names by `handle`. Returns nothing when the peer may not
+/// name such an object, or when the object is of another kind than `T`.
 template <class T>
 std::optional<T> TWFlink::Find(std::uint64_t handle) const {
   if constexpr (std::is_same_v<T, int>) {
-    // The handle of a widget is its index, so the list only tells whether the peer may name this widget.
+    // The handle of a widget is its id. The peer may name only the objects in `issued_`, so the widget has to
+    // be among them.
     const auto widget = static_cast<int>(static_cast<std::uint32_t>(handle));
     if (std::ranges::find(issued_, TWFlinkObject(widget)) == issued_.end()) return std::nullopt;
     return widget;
   } else {
+    // The handle of any other object is its place in `issued_`, counted from 1.
     if (handle == 0 || handle > issued_.size()) return std::nullopt;
     const T* object = std::get_if<T>(&issued_[handle - 1]);
     return object ? std::optional(*object) : std::nullopt;

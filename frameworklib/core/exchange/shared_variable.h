@@ -16,16 +16,16 @@ class TWFshvar {
  public:
   /// Copies the value to `out`, which must have room for `size` bytes.
   virtual void Get(void* out) const = 0;
-  /// Takes a new value from `in`, without telling the subscribers.
+  /// Sets the value to the `size` bytes at `in`, without telling the subscribers.
   virtual void Assign(const void* in) = 0;
   /// Gives the variable its name, sets its value to 0, and offers the variable to other programs.
   virtual void Init(std::string_view name, bool writable) = 0;
 
   TWFsubscriberList subscribers;  ///< the programs that follow the variable
-  std::string name;
-  const std::uint8_t size;      ///< the bytes of the value
-  const std::uint8_t typeCode;  ///< the code of the value's type (TWFtypeCode)
-  bool writable = false;        ///< other programs may change the variable
+  std::string name;               ///< other programs ask for the variable by this name, if it is offered
+  const std::uint8_t size;        ///< the bytes of the value
+  const std::uint8_t typeCode;    ///< the code of the value's type (TWFtypeCode)
+  bool writable = false;          ///< other programs may change the variable
 
   /// Returns the first variable that is offered by this name; null when there is none.
   [[nodiscard]] static TWFshvar* Find(std::string_view name);
@@ -38,6 +38,8 @@ class TWFshvar {
 };
 
 /// Returns the code that stands for the type T in the messages of the exchange. 0 means that T has no code.
+/// The codes 8 and 9 stand for the 32-bit `long` and `unsigned long` of other systems, which this program
+/// does not have.
 template <class T>
 constexpr std::uint8_t TWFtypeCode() {
   if constexpr (std::is_same_v<T, bool>) return 1;
@@ -63,9 +65,11 @@ class TWFvar final : public TWFshvar {
   /// Stores the value, and tells all subscribers if it has changed. "Not a number" always counts as changed,
   /// because it is not equal even to itself.
   void Set(T newValue) {
-    if (value_.exchange(newValue) != newValue || newValue != newValue) subscribers.QueueValue(*this, false);
+    if (value_.exchange(newValue) != newValue || newValue != newValue)
+      subscribers.QueueValue(*this, /*force=*/false);
   }
-  /// Does the same as Set, and returns the value that the variable then has.
+  /// Does the same as Set, and returns the value that the variable then has. Nothing in the program calls
+  /// this function.
   T SetAndGet(T newValue) {
     Set(newValue);
     return value_;
@@ -89,7 +93,9 @@ class TWFvar final : public TWFshvar {
       value_ = value;
     }
   }
-  void Init(std::string_view newName, bool isWritable) override { InitType(newName, isWritable, true); }
+  void Init(std::string_view newName, bool isWritable) override {
+    InitType(newName, isWritable, /*share=*/true);
+  }
   /// Gives the variable its name and sets its value to 0. With `share` the variable is offered to other
   /// programs.
   void InitType(std::string_view newName, bool isWritable, bool share) {

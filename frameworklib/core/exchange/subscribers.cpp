@@ -19,8 +19,9 @@ bool TWFsubscriberList::AddSubscriber(std::shared_ptr<TWFlinkQueue> link, std::u
 }
 
 void TWFsubscriberList::RemoveSubscriber(const TWFlinkQueue* link) {
-  // The subscriber leaves the list under the lock, but is destroyed after it, because it may be the last
-  // owner of the link's queue.
+  // The subscriber leaves the list under the lock, but is destroyed only when the lock is released. It may be
+  // the last owner of the link's queue, which is then destroyed too. The automation cycle also takes this
+  // lock, and must not wait for that.
   Entry removed;
   const std::scoped_lock lock(mutex_);
   const auto entry = std::ranges::find(entries_, link, [](const Entry& e) { return e.link.get(); });
@@ -49,8 +50,9 @@ void TWFsubscriberList::QueueParmText(const TWFparm& parm, bool force) {
 }
 
 void TWFsubscriberList::ReadParmText(const TWFparm& parm) {
-  // A thread draws its number after it has changed the parameter. So whoever has the higher number also reads
-  // the change of the other.
+  // Several threads may change the parameter at the same time. Each of them first changes it, then draws a
+  // number here, and then reads the text. So the text with the highest number contains the changes of all
+  // threads with lower numbers, and must not be replaced by their texts.
   const std::uint64_t turn = ++turns_;
   std::string text = plat::any_from_utf8(parm.Format(TWFparm::forDisplay), parmTextSize - 1);
   const std::scoped_lock lock(mutex_);
@@ -73,11 +75,12 @@ bool TWFsubscriberList::QueueMissed(const TWFlinkQueue* link, Send send) {
 }
 
 bool TWFsubscriberList::QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link) {
-  return QueueMissed(link, [&](Entry& entry) { return entry.link->SendValue(variable, entry.handle, true); });
+  return QueueMissed(
+      link, [&](Entry& entry) { return entry.link->SendValue(variable, entry.handle, /*force=*/true); });
 }
 
 bool TWFsubscriberList::QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link) {
   ReadParmText(parm);
-  return QueueMissed(link,
-                     [&](Entry& entry) { return entry.link->SendParmText(parmText_, entry.handle, true); });
+  return QueueMissed(
+      link, [&](Entry& entry) { return entry.link->SendParmText(parmText_, entry.handle, /*force=*/true); });
 }

@@ -12,7 +12,8 @@ int TWFlogChannels::Register(std::string_view name) {
   const std::scoped_lock lock(registering_);
   const int used = used_;
   const auto* const begin = names_.begin();
-  // Channel 0 is never found by its name, so another channel may be called "TWF" too.
+  // The search leaves out channel 0, because the result 0 says that the name has no channel of its own. So
+  // another channel may be called "TWF" too.
   const auto* const known = std::find(begin + 1, begin + used, entry);
   if (known != begin + used) return static_cast<int>(known - begin);
   if (used == capacity) return 0;

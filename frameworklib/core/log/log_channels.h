@@ -5,11 +5,12 @@
 #include <mutex>
 #include <string_view>
 
-/// The names of the log's channels. Each channel has a number, and channel 0 is "TWF". Any thread may call
+/// The names of the log's channels. Each line of the log belongs to a channel, whose name tells which part of
+/// the program has written the line. Each channel has a number, and channel 0 is "TWF". Any thread may call
 /// these functions. Reading a name takes no lock.
 class TWFlogChannels {
  public:
-  static constexpr int capacity = 64;
+  static constexpr int capacity = 64;  ///< the most channels, channel 0 included
 
   /// Returns the number of the channel with this name. The first call with a name makes the channel. Only the
   /// first 15 bytes of the name count. Returns 0 for an empty name, or when all channels are taken.
@@ -22,7 +23,8 @@ class TWFlogChannels {
  private:
   using Entry = std::array<char, 16>;  ///< a name, which ends with a zero byte
 
-  std::array<Entry, capacity> names_{Entry{"TWF"}};  ///< by number. A name that is in use never changes.
-  std::atomic<int> used_ = 1;                        ///< the number of channels
-  std::mutex registering_;                           ///< lets one thread at a time add a channel
+  /// The names of all channels. A channel's number is its place here. A name that is in use never changes.
+  std::array<Entry, capacity> names_{Entry{"TWF"}};
+  std::atomic<int> used_ = 1;  ///< the number of channels
+  std::mutex registering_;     ///< lets one thread at a time add a channel
 };

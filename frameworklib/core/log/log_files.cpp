@@ -18,10 +18,10 @@ namespace {
 
 /// The number of waiting lines at which they are written into the file: three quarters of the ring.
 constexpr std::uint64_t fullBatch = 6144;
-/// The time in ticks after which waiting lines are written even if they are few. It begins when lines were
-/// last written.
+/// The time in ticks since lines were last written, after which waiting lines are written even if they are
+/// few.
 constexpr std::int64_t longestDelay = 60 * plat::ticks_per_second;
-constexpr std::int64_t largestFile = 1 << 20;  // in bytes. After that a new file is begun.
+constexpr std::int64_t largestFile = 1 << 20;  // in bytes. The log goes on in a new file after that.
 
 /// The time in ms for which a thread may keep the lock of the files after a crash. After that the thread
 /// counts as stopped by the crash.
@@ -31,10 +31,11 @@ constexpr int longestLockMs = 1000;
 /// begins.
 constexpr std::int64_t quarterHour = 15 * 60;
 
-/// The text of several lines, which are written into the file together. The text is on the stack, because the
-/// report of a crash must not need memory. A chunk ends with the first line that makes it larger than
-/// `chunkSize`, so the buffer has room for more.
+/// The size in bytes at which a chunk is full. A chunk is the text of several lines, which are written into
+/// the file together.
 constexpr std::size_t chunkSize = 16 * 1024;
+/// The text of a chunk. The text is on the stack, because the report of a crash must not need memory. The
+/// last line may make a chunk larger than `chunkSize`, so the buffer has room for more.
 using ChunkText = fmt::basic_memory_buffer<char, 2 * chunkSize>;
 
 std::string_view View(const ChunkText& text) {
@@ -66,7 +67,7 @@ std::unique_ptr<plat::GrowingFile> CreateLogFile(std::string& name) {
                        time.minute, time.second);
     const std::string path = "Logs/" + name;
     if (auto file = plat::GrowingFile::create(path)) return file;
-    // The name was free, so the reason is another one, such as a full disk.
+    // The file could not be made although its name is free, for example because the disk is full.
     if (!plat::file_exists(path)) return nullptr;
   }
 }
@@ -85,9 +86,12 @@ bool TWFlogFiles::Open(bool continued, std::string_view version) {
   auto file = CreateLogFile(name);
   if (!file) return false;
 
+  // Both cases set `startText_`, the text that the history will show as the beginning of this file. Nothing
+  // in the program passes true for `continued`, because RollOver begins the further parts of a log.
   if (continued) {
     PutContinued();
   } else {
+    // The ring already has the line "Starting log" with which the file begins. TWFlogger has put it there.
     part_ = 1;
     startText_ = fmt::format("Starting log Version {}", version);
   }
@@ -101,8 +105,8 @@ void TWFlogFiles::OpenIndexes() {
   const auto lock = Lock();
   errorIndexFile_ = plat::GrowingFile::open(logErrorIndexPath);
   historyFile_ = plat::GrowingFile::open(logHistoryPath);
-  // The open log file may already tell of errors, from the time before there was an index. They are entered
-  // now.
+  // The index lacks the errors that were logged before it was opened. So all errors of the open log file are
+  // entered now.
   if (errorIndexFile_ && isOpen_ && fileErrors_ > 0)
     std::ignore = errorIndexFile_->append(LOG_ErrorLines(fileName_));
 }
@@ -111,6 +115,8 @@ bool TWFlogFiles::Close() {
   const auto lock = Lock();
   if (!logFile_) return false;
   AddToHistory(startText_);
+  // After a crash another thread may take over in the middle of this function. `isOpen_` tells that thread
+  // that it can't write into the file any more.
   isOpen_ = false;
   logFile_.reset();
   errorIndexFile_.reset();
@@ -124,12 +130,19 @@ std::string TWFlogFiles::OpenFileName() {
 }
 
 std::unique_lock<plat::Mutex> TWFlogFiles::Lock() {
+  // Usually this loop takes `lock_`. After a crash, the thread that has this lock may be stopped for good. If
+  // the lock then does not become free within a second, it counts as lost, and all threads take `spareLock_`
+  // instead.
   while (!lockLost_) {
     if (lock_.try_lock_for(longestLockMs)) return {lock_, std::adopt_lock};
+    // Without a crash the thread that has the lock is only slow, and this thread goes on waiting.
     if (crashed_) lockLost_ = true;
   }
   std::unique_lock lock(spareLock_);
-  // The thread that the crash has stopped may have written lines without counting them.
+  // The crash may have stopped the thread that has `lock_` when it had written lines, but not yet counted
+  // them in `written_`. The file is then longer than it was before these lines. They are counted now, so that
+  // they are not written twice. If they were counted already, `written_` equals `writtenAfter_`, and nothing
+  // changes.
   if (isOpen_ && logFile_->size() > sizeBefore_) written_ = writtenAfter_;
   return lock;
 }
@@ -162,7 +175,7 @@ bool TWFlogFiles::IsBatchDue() const {
 bool TWFlogFiles::Flush() {
   const auto lock = Lock();
   if (!isOpen_) return false;
-  lastBatch_ = plat::ticks();
+  lastBatch_ = plat::ticks();  // from now on a few new lines may wait for a minute (see IsBatchDue)
   WriteLinesUntil(ring_.Count());
   // The report of a crash stays in the present file, however large that gets.
   return !crashed_ && logFile_->size() > largestFile && RollOver();
@@ -176,8 +189,8 @@ void TWFlogFiles::WriteLinesUntil(std::uint64_t end) {
 bool TWFlogFiles::WriteChunk(std::uint64_t end) {
   ChunkText lines;
   ChunkText errorLines;
-  // These take the place of the members until the text is in the file. When the disk refuses the text, all
-  // lines are still waiting.
+  // The members `fileLine_` and `fileErrors_` change only when the text is in the file. If the disk refuses
+  // the text, all its lines are still waiting, and must not be counted twice.
   int fileLine = fileLine_;
   int fileErrors = fileErrors_;
 
@@ -190,8 +203,10 @@ bool TWFlogFiles::WriteChunk(std::uint64_t end) {
   while (number < end && lines.size() < chunkSize) {
     TWFlogLine line;
     if (!ring_.CopyLine(number, line)) {
-      // Other threads may write faster than this one copies. Then this thread goes on half a ring behind
-      // them. So it loses one long stretch of lines, and saves another one whole.
+      // Other threads may put lines into the ring faster than this thread copies them, and so overwrite lines
+      // that still wait. This thread then skips to the newer half of the ring. So it loses few long stretches
+      // of lines instead of many short ones. A line that was not overwritten, but never completed, is
+      // lost alone.
       const std::uint64_t latest = ring_.Count();
       const bool isOverwritten = latest > number + TWFlogRing::size;
       const std::uint64_t next = isOverwritten ? std::min(latest - TWFlogRing::size / 2, end) : number + 1;
@@ -220,8 +235,8 @@ bool TWFlogFiles::WriteChunk(std::uint64_t end) {
     ++number;
   }
 
-  // After these two a crash may stop this thread anywhere. Lock then finds out whether the text got into the
-  // file.
+  // Once these two members are set, a crash may stop this thread anywhere. Lock then finds out whether the
+  // text got into the file.
   sizeBefore_ = logFile_->size();
   writtenAfter_ = number;
   if (!logFile_->append(View(lines))) return false;
@@ -234,8 +249,11 @@ bool TWFlogFiles::WriteChunk(std::uint64_t end) {
 }
 
 std::int64_t TWFlogFiles::LocalTime(std::int64_t seconds) {
+  // The distance from UTC can only change when a quarter of an hour begins, so the system is not asked for
+  // each line.
   const std::int64_t quarter = seconds / quarterHour;
   if (quarter != zoneQuarter_ && !crashed_) {
+    // The local date and time, read as if they were in UTC, give the seconds of the local time.
     const plat::Calendar local = plat::calendar(seconds, plat::Zone::local);
     zoneAhead_ = plat::seconds_of(local, plat::Zone::utc) - seconds;
     zoneQuarter_ = quarter;
@@ -248,7 +266,8 @@ bool TWFlogFiles::RollOver() {
   auto next = CreateLogFile(name);
   if (!next) return false;
 
-  // PutContinued changes `startText_`, which the history still needs for the old file.
+  // PutContinued replaces `startText_` by the start text of the new file. The old file's start text is kept
+  // here, because the history still needs it.
   const std::string startText = startText_;
   const std::uint64_t firstLine = PutContinued();
   // All lines before "continued from previous log" belong into the old file.
@@ -256,6 +275,8 @@ bool TWFlogFiles::RollOver() {
   std::ignore = logFile_->append("---------- Automatic log close ----------");
   AddToHistory(startText);
   StartFile(std::move(next), std::move(name));
+  // The new file begins with the line "continued from previous log". Later lines wait for the next call of
+  // Flush.
   WriteLinesUntil(firstLine + 1);
   return true;
 }

@@ -12,12 +12,13 @@
 
 namespace {
 
-constexpr std::size_t longestStartText = 207;  // in bytes
+constexpr std::size_t longestStartText = 207;  // in bytes. The rest of a longer start text is cut off.
 
 /// What the indexes say about one log file.
 struct Summary {
   std::string errorLines;  ///< the file's lines of the errors' index
-  int errors = 0;          ///< their number
+  int errors = 0;          ///< the number of these lines
+  /// What the history says about the file's beginning. In the first part of a log the version is added.
   std::string startText = "Starting log ";
 };
 
@@ -39,8 +40,10 @@ std::optional<Summary> Summarize(const std::string& name) {
   const std::vector<std::string> lines = plat::text_lines(*content);
   for (std::size_t k = 0; k < lines.size(); ++k) {
     const std::string& line = lines[k];
-    // The first line of a further part tells the part's number. In the first part of a log, a later line
-    // names the program's version.
+    // A further part of a log begins with the line "continued from previous log (part N)", which is the whole
+    // start text. If the first line is another one, the later lines are searched for "Version ", until one of
+    // them names the program's version. The version is added to "Starting log ", the text that `startText`
+    // has from the beginning.
     if (!hasStartText) {
       const std::size_t start = line.find(k == 0 ? "continued from previous log" : "Version ");
       hasStartText = start != std::string::npos;
@@ -105,8 +108,8 @@ bool LOG_CompleteIndexes(std::vector<plat::FileEntry> finished) {
     for (const std::string& line : plat::text_lines(history)) listed.insert(FileOf(line));
     std::erase_if(finished, [&](const plat::FileEntry& file) { return listed.contains(file.name); });
     if (finished.empty()) return true;
-    // The index may already have some errors of these files, because errors are entered as they come. They
-    // are left out here, and entered again with all others below.
+    // The errors' index may already have some errors of these files, because errors are entered as they come.
+    // These lines are left out here, and all errors of these files are entered below.
     errors = ErrorsWithout(WholeLines(logErrorIndexPath), finished);
   }
 
@@ -120,6 +123,7 @@ bool LOG_CompleteIndexes(std::vector<plat::FileEntry> finished) {
       history += LOG_HistoryLine(file.name, static_cast<std::int64_t>(file.size), summary->errors,
                                  summary->startText);
     }
+    // A file that can't be read is in neither index, so the next call tries it again.
   }
   // The history is written last, because a file that it lists counts as entered in both indexes.
   return plat::make_folder("Logs") && plat::replace_file(logErrorIndexPath, errors) &&

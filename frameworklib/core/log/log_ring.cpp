@@ -26,9 +26,11 @@ std::uint64_t TWFlogRing::Put(TWFlogLine& line) {
     const std::uint64_t number = count_.fetch_add(1, std::memory_order_acq_rel);
     Slot& slot = slots_[number % size];
     std::uint64_t stamp = slot.stamp.load(std::memory_order_relaxed);
-    // While a thread is interrupted in this loop, the others may fill the whole ring and come to the same
-    // slot. So another thread may be writing into the slot, or a later line may be there already. Then this
-    // line goes into the next slot.
+    // The stamp tells which line is in the slot: it grows with the line's number, and is odd while a thread
+    // is writing the line. While a thread is interrupted in this loop, the others may fill the whole ring and
+    // come to the same slot. So another thread may be writing into the slot, or a later line may be there
+    // already. In both cases this line gets a new number, and so another slot, and no line has the old
+    // number. In all other cases the slot is unused or holds an older line, which gives way to this line.
     const bool isFree = stamp % 2 == 0 && stamp < Slot::Changing(number);
     if (!isFree || !slot.stamp.compare_exchange_strong(stamp, Slot::Changing(number))) continue;
 
@@ -47,15 +49,20 @@ const char* TWFlogRing::TextOf(std::uint64_t number) const {
 
 bool TWFlogRing::CopyLine(std::uint64_t number, TWFlogLine& line) const {
   const Slot& slot = slots_[number % size];
-  // Waits while an older line is still in the slot, or a thread is just writing this one.
+  // The slot's stamp tells which line is in the slot, and grows with the line's number. It is Holding(number)
+  // once the line with this number is complete, and lower before. A thread takes the number of its line
+  // first, and then writes the line into the slot. This loop waits until the line is complete, but not for
+  // ever, because a crash may have stopped that thread.
   for (int i = 0; slot.stamp.load(std::memory_order_acquire) < Slot::Holding(number); ++i) {
-    // When the ring has come round, the line counts as lost.
+    // The second condition means that the slot now belongs to a later line, so this line is lost.
     if (i == longestLineMs || count_ > number + size) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
+  // A higher stamp means that a later line has taken the slot.
   if (slot.stamp.load(std::memory_order_acquire) != Slot::Holding(number)) return false;
   std::array<std::uint64_t, Slot::wordCount> words;
   for (std::size_t i = 0; i < words.size(); ++i) words[i] = slot.words[i].load(std::memory_order_acquire);
   line = std::bit_cast<TWFlogLine>(words);
+  // If a thread has begun to write a later line into the slot meanwhile, the copy may be a mixture of both.
   return slot.stamp.load(std::memory_order_relaxed) == Slot::Holding(number);
 }

@@ -7,10 +7,11 @@
 
 /// One line of the log, as the ring holds it.
 struct TWFlogLine {
-  std::uint32_t time = 0;  ///< seconds since 1970-01-01 UTC
-  std::int16_t millis = 0;
-  std::uint8_t channel = 0;
-  char text[120] = {};  ///< a blank and then the message, together 118 bytes at most
+  std::uint32_t time = 0;    ///< seconds since 1970-01-01 UTC
+  std::int16_t millis = 0;   ///< the milliseconds that have passed since `time`
+  std::uint8_t channel = 0;  ///< the number of the line's channel (see TWFlogChannels)
+  /// A blank, the message of at most 117 bytes, and a zero byte. The last of the 120 bytes is always 0.
+  char text[120] = {};
 };
 
 /// The latest lines of the log, in memory. The lines are numbered from 0 on. Any thread may put lines in and

@@ -34,6 +34,8 @@ bool HasControl(const char* text) {
   std::memcpy(&bytes, text, sizeof bytes);
   // The control characters are those below the blank, and 0x7F. A subtraction sets the highest bit of a byte
   // that is smaller than what is subtracted. Bytes that had this bit before, as in UTF-8, are masked out.
+  // To find 0x7F in the same way, that character is first turned into 0, the only value smaller than 1. A
+  // character behind a control character may be taken for one too, which does not change the result.
   const std::uint64_t deleteIsZero = bytes ^ 0x7F * each;
   return (((bytes - ' ' * each) & ~bytes) | ((deleteIsZero - each) & ~deleteIsZero)) & 0x80 * each;
 }
@@ -41,6 +43,7 @@ bool HasControl(const char* text) {
 /// Replaces all control characters by blanks. Otherwise a line break or an escape sequence in a text could
 /// look like further lines of the log.
 void BlankControls(char* text, std::size_t size) {
+  // Eight characters at a time are passed over, as long as none of them is a control character.
   while (size >= 8 && !HasControl(text)) {
     text += 8;
     size -= 8;
@@ -76,14 +79,17 @@ const char* TWFlogger::Printf(int channel, const char* format, ...) {
   const int length = std::vsnprintf(message, room, format, arguments);
   va_end(arguments);
 
-  // vsnprintf returns the length of the whole message, even if it had to cut the message.
+  // vsnprintf returns the length of the whole message, even if it had to cut the message. The buffer takes
+  // one byte more than the longest message. By this byte plat::cut sees whether it would cut a character in
+  // two.
   const std::string_view whole(message, static_cast<std::size_t>(std::clamp(length, 0, room - 1)));
   const std::size_t size = plat::cut(whole, longestMessage).size();
   BlankControls(message, size);
   message[size] = '\0';
 
   TWFlogger& logger = Instance();
-  // After a crash the free half of the ring belongs to the report. Lines of other threads are dropped then.
+  // After a crash half of the ring is kept free for the report. So once lines that wait to be written fill
+  // the other half, only threads that write the report may add lines.
   if (logger.files_.IsInCrashMode() && !isReporting && logger.files_.Pending() >= ringSize / 2) return "";
   const char* const text = logger.ring_.TextOf(logger.ring_.Put(line));
   logger.TellEventStream();
@@ -91,7 +97,8 @@ const char* TWFlogger::Printf(int channel, const char* format, ...) {
 }
 
 void TWFlogger::TellEventStream() const {
-  // A thread that the crash has stopped may hold what the event stream needs.
+  // After a crash the event stream is not told, because a thread that the crash has stopped may hold a lock
+  // that the stream needs.
   if (!files_.IsInCrashMode()) SSE_NotifyChannel(sseLog);
 }
 
@@ -101,8 +108,8 @@ std::uint32_t TWFlogger::LineCount() const {
 
 bool TWFlogger::ReadLine(std::uint32_t number, TWFlogLine& line) const {
   const std::uint64_t count = ring_.Count();
-  // The caller's number has only the lower half of the bits. So it is compared with the lower half of the
-  // count, and means one of the last lines.
+  // The ring numbers its lines with 64 bits, but `number` has only the lower 32 of them. So the line is found
+  // by its age, which is 1 for the latest line.
   const std::uint32_t age = static_cast<std::uint32_t>(count) - number;
   return age >= 1 && age <= ringSize && age <= count && ring_.CopyLine(count - age, line);
 }
@@ -151,16 +158,19 @@ void TWFlogger::Flush() {
   const bool hasNewFile = files_.Flush();
   if (!hasNewFile) return;
   TellEventStream();  // the new file begins with a line that Flush has written into the ring
-  // The folder has grown by a full file.
+  // The folder has grown by a full file, so the oldest files may have to be deleted.
   CleanLog();
 }
 
 void TWFlogger::Stop() {
-  // The indexing thread may still open the index files, which Close closes.
+  // The indexing thread has to end first, because it may still open the index files, which Close closes.
   indexer_.join();
   Flush();
+  // Without an open file there is no writing thread either.
   if (!files_.Close()) return;
   stopWriter_.set();
+  // The log file is closed already. So the writing thread writes nothing any more, and the next two messages
+  // stay in the ring.
   Printf(0, "Waiting WriteLogThread termination...");
   writer_.join();
   Printf(0, "WriteLogThread terminated.");
@@ -176,15 +186,18 @@ void TWFlogger::CreateErrorLogThread() {
 }
 
 void TWFlogger::ErrorLogThread() {
+  // When an index is missing, both are made anew from all finished log files. Only in this case the log tells
+  // of the start.
   if (!LOG_HasIndexes()) Printf(0, "CreateErrorLogThread() started");
   std::vector<plat::FileEntry> finished = LOG_ListFiles();
-  // The file that is open now is left out, because it is indexed as it grows. It is asked for after the
-  // listing, because it may have been opened meanwhile.
+  // The file that is open now is left out, because it is indexed as it grows. Its name is asked for after the
+  // listing. Otherwise a file that is opened between the two calls would be listed, but not left out.
   std::erase_if(finished, [open = files_.OpenFileName()](const auto& file) { return file.name == open; });
-  // Older indexes are still of use when they could not be brought up to date.
+  // Indexes that could not be brought up to date are still of use: they only lack some older files. The
+  // thread gives up only when an index file is missing.
   if (!LOG_CompleteIndexes(std::move(finished)) && !LOG_HasIndexes()) return;
   files_.OpenIndexes();
-  Printf(0, "CreateErrorLogThread() ended.");
+  Printf(0, "CreateErrorLogThread() ended.");  // also when the start was not logged
 }
 
 std::optional<std::string> TWFlogger::ZipLogs(const std::function<bool()>& isCalledOff) {

@@ -41,7 +41,8 @@ class TWFlogger {
   void SetVersion(std::string_view version);
 
   /// Opens a new log file unless one is open, and starts the thread that writes it. `continued` says that the
-  /// file is a further part of this run's log.
+  /// file is a further part of this run's log. The program always passes false, because Flush begins the
+  /// further parts by itself.
   void OpenLogFile(bool continued);
   /// Writes all waiting lines into the open file, and returns when that is done. When the disk refuses lines,
   /// they stay in the ring, and the next call tries again.
@@ -51,8 +52,8 @@ class TWFlogger {
   /// Deletes the oldest log files, so that the others have no more than 100 MiB together.
   void CleanLog();
 
-  /// Starts a thread that brings the index files up to date. From then on new errors and finished files are
-  /// entered as they come.
+  /// Starts a thread that brings the two indexes of the log files up to date (see log_index.h). From then on
+  /// new errors and finished files are entered as they come.
   void CreateErrorLogThread();
   /// Returns all files of the folder "Logs" as one zip archive. Returns nothing when the archive could not be
   /// made, or `isCalledOff` has returned true meanwhile. May take two minutes.
@@ -60,10 +61,10 @@ class TWFlogger {
 
   /// Prepares the log for the report of a crash. Each thread that writes the report has to call this first.
   ///
-  /// The crash has stopped a thread, which may hold a lock or have been writing a file. So from now on no
-  /// lock is waited for without limit, the event stream is not told of new lines, and Flush goes on where the
-  /// stopped thread was. Half of the ring is kept free for the report: the lines of other threads are dropped
-  /// while the other half waits to be written.
+  /// The crash has stopped a thread, which may hold a lock or have been writing a file. So from now on the
+  /// log waits only a second for the lock of its files, the event stream is not told of new lines, and Flush
+  /// goes on where the stopped thread was. Half of the ring is kept free for the report: the lines of other
+  /// threads are dropped while the other half waits to be written.
   void EnterCrashMode();
 
   // The following functions are for the log window and the web pages.
@@ -93,7 +94,7 @@ class TWFlogger {
   TWFlogFiles files_{ring_, channels_};
   plat::Guarded<std::string> version_;
 
-  plat::Event stopWriter_{plat::Event::Reset::manual};
-  plat::Thread writer_;
-  plat::Thread indexer_;
+  plat::Event stopWriter_{plat::Event::Reset::manual};  ///< tells the thread `writer_` to end
+  plat::Thread writer_;                                 ///< runs WriteLogThread
+  plat::Thread indexer_;                                ///< runs ErrorLogThread
 };

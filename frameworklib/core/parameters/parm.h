@@ -22,14 +22,14 @@ struct TWFparmGroup;
 /// value is the index of the chosen text.
 using TWFchoices = std::shared_ptr<const std::vector<std::string>>;
 
-/// The variable of the program that a parameter keeps equal to its value. For a number the variable's type is
-/// also the parameter's type. So a number without a variable names its type by a null pointer:
-/// `TWFunbound<int>`. The types have the order of `TWFparm::Type`, because a number's index in this list
-/// becomes its `Type`.
+/// The variable of the program that a parameter keeps equal to its value. For a number, the variable's type
+/// is also the parameter's type. The types stand here in the order of `TWFparm::Type`, because a type's index
+/// in this list becomes the parameter's `Type`.
 using TWFbound =
     std::variant<plat::Shared<std::int8_t>*, plat::Shared<std::uint8_t>*, plat::Shared<std::int16_t>*,
                  plat::Shared<std::uint16_t>*, plat::Shared<std::int32_t>*, plat::Shared<std::uint32_t>*,
                  plat::Shared<float>*, plat::Shared<double>*, plat::Guarded<std::string>*>;
+/// The null pointer that a number without a variable gets as its TWFbound. `T` only tells the number's type.
 template <class T>
 inline constexpr plat::Shared<T>* TWFunbound = nullptr;
 
@@ -37,8 +37,9 @@ inline constexpr plat::Shared<T>* TWFunbound = nullptr;
 struct TWFtextOptions {
   /// True: the peer programs that follow the parameter are told of the new value.
   bool notify = true;
-  /// True: a parameter with choices refuses every text that is neither one of them nor a single digit. A
-  /// number takes the digit as the index of a choice.
+  /// True: a parameter with choices refuses every text that is neither one of them nor a single digit. If
+  /// the parameter is a number, the digit stands for the index of a choice. In a text parameter the digit
+  /// becomes the text itself.
   bool strictChoices = false;
 };
 
@@ -50,7 +51,8 @@ struct TWFtextOptions {
 /// does not wait for its file.
 class TWFparm {
  public:
-  /// The types up to `text` have the order of TWFbound, because the index there becomes the type.
+  /// The types up to `text` have the order of TWFbound, because the index of a variable's type in that list
+  /// becomes the parameter's type.
   enum Type : std::int8_t {
     int8,
     uint8,
@@ -65,22 +67,22 @@ class TWFparm {
     timeOfDay,
     date
   };
-  /// What a text of the value is for.
+  /// The two forms in which Format returns the value.
   enum Form {
     forDisplay,  ///< the value as the operator sees it
     forFile      ///< the value as files hold it; in an open edit that is the value from before the edit
   };
 
-  /// Makes an empty text without id and name, which cannot be found. One of the Init operations can make
-  /// another parameter of it.
+  /// Makes a parameter that holds an empty text. It has neither id nor name, so no look-up finds it. An Init
+  /// operation can turn it into another parameter later.
   TWFparm() = default;
-  /// Makes a number. With `choices`, its value is the index of one of them. Equal `min` and `max` mean that
-  /// the number has no limits. TWFparmFormat says what `format` may be.
+  /// Makes a parameter that holds a number. With `choices`, the number is the index of one of them. Equal
+  /// `min` and `max` mean that the number has no limits. TWFparmFormat says what `format` may be.
   TWFparm(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
           std::string_view format, TWFchoices choices = nullptr);
-  /// Makes a text of at most 63 bytes. The format "%N" makes it a network address, "%T" a time of day and
-  /// "%D" a date. The characters of `excluded` cannot be typed, and SetText takes them out of any text that
-  /// is not one of the choices.
+  /// Makes a parameter that holds a text of at most 63 bytes. The format "%N" makes it a network address,
+  /// "%T" a time of day and "%D" a date. In a text with another format, the characters of `excluded` cannot
+  /// be typed, and SetText leaves them out unless the text is one of the choices.
   TWFparm(std::string_view name, std::string_view defaultText, plat::Guarded<std::string>* bound, int id,
           std::string_view format = "%s", std::string_view excluded = {}, TWFchoices choices = nullptr);
   /// Copies the value and the settings, and binds the copy to the same variable. The copy cannot be found by
@@ -89,43 +91,46 @@ class TWFparm {
   TWFparm& operator=(const TWFparm&) = delete;
   ~TWFparm();
 
-  // These operations make another parameter of this object, as the constructors would. Its subscribers stay.
-  // No other thread may use the object meanwhile. The operations throw std::logic_error for an id that is out
-  // of range and, after the first Load, for an object that has a name or would get one.
+  // These operations turn this object into another parameter, which is then as a constructor would have made
+  // it. But the peers that follow the object stay subscribed. No other thread may use the object meanwhile.
+  // The operations throw std::logic_error for an id that is out of range. After the first Load they also
+  // throw when the object has a name or would get one. They do nothing to the object Null.
   void Init(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
             std::string_view format, TWFchoices choices = nullptr);
   void InitText(std::string_view name, std::string_view defaultText, plat::Guarded<std::string>* bound,
                 int id, std::string_view format = "%s", std::string_view excluded = {},
                 TWFchoices choices = nullptr);
-  // These three operations make numbers without a bound variable.
+  // These three operations make numbers without a bound variable. Nothing in the program calls them.
   void InitInt(std::string_view name, int min, int defaultValue, int max, std::string_view format, int id);
   void InitDouble(std::string_view name, double min, double defaultValue, double max, std::string_view format,
                   int id);
   void InitChoices(std::string_view name, TWFchoices choices, int id);
 
-  /// The parameter that every look-up returns when it finds none. It is an empty text, and setting it does
-  /// nothing.
+  /// The parameter that GetById, GetByName and FindByName return when they find none. It holds an empty text,
+  /// and setting it does nothing.
   static TWFparm& Null;
   [[nodiscard]] static TWFparm& GetById(int id);
-  /// Returns the parameter with that id. Throws std::logic_error for an id that no parameter has.
+  /// Returns the parameter with that id. Throws std::logic_error for an id that no parameter has. Nothing in
+  /// the program calls this function.
   [[nodiscard]] static TWFparm& GetByIdChecked(int id);
-  // Both functions find a parameter by its full name. Before the first Load they return Null for every name.
+  // Both functions do the same: they return the parameter with that full name, or Null when there is none.
+  // Before the first Load they return Null for every name. The program itself calls only FindByName.
   [[nodiscard]] static TWFparm& GetByName(std::string_view name) { return FindByName(name); }
   [[nodiscard]] static TWFparm& FindByName(std::string_view name);
   /// Returns every parameter that can be found: first those with an id, in the order of their ids, then those
   /// that have only a name, in the order in which they were made.
   [[nodiscard]] static std::vector<TWFparm*> All();
 
-  /// Returns false only for Null.
+  /// Returns false only for Null, so a caller learns from it whether a look-up has found a parameter.
   [[nodiscard]] bool IsValid() const;
   [[nodiscard]] bool IsText() const;
   [[nodiscard]] Type type() const;
   [[nodiscard]] int id() const;
   [[nodiscard]] std::string name() const;
 
-  // These three functions return the value that counts, without the offset (see SetOffset). While an edit is
-  // open, that is the value from before the edit. The machine reads its settings with these functions, which
-  // take no lock.
+  // These three functions return the value that counts, without the offset (see SetOffset). While the
+  // operator edits the parameter, that is the value from before the edit. The machine reads its settings with
+  // these functions, which take no lock.
   [[nodiscard]] int GetInt() const;
   [[nodiscard]] double GetDouble() const { return editing_ ? saved_.load() : value_.load(); }
   [[nodiscard]] bool IsOn() const { return GetDouble() != 0; }
@@ -138,35 +143,39 @@ class TWFparm {
   /// number.
   [[nodiscard]] std::string GetText() const;
   /// Returns true when the value as a number is not 0. An address and a text without choices always count as
-  /// 0, so IsZero is the question for them.
+  /// 0, so ask IsZero whether they are empty.
   [[nodiscard]] bool IsNonZero() const;
-  /// Returns true for the number 0 and for an empty text.
+  /// Returns true when the parameter is a number and its raw value is 0, or when it is a text and empty.
   [[nodiscard]] bool IsZero() const;
   bool operator!() const { return IsZero(); }
 
-  // These functions set a number without testing its limits. With `notify`, the peers that follow the
-  // parameter are told. A text parameter takes the number as the index of a choice, or as the seconds of its
-  // time or date.
+  // Both functions do the same as SetDouble. SetInt passes true for `notify`.
   void SetInt(int value);
   bool SetValue(int value, bool notify);
-  /// Returns false, and changes nothing, for a number that is not finite and for one that stands for no text
-  /// of a text parameter.
+  /// Sets the value without testing the parameter's limits. With `notify`, also tells the peers that follow
+  /// the parameter. In a text parameter, `value` stands for a text: it is the index of a choice, or the
+  /// seconds of a time or date. Returns false, and changes nothing, when `value` is not finite or stands for
+  /// no text.
   bool SetDouble(double value, bool notify);
-  /// Copies the raw value of `other`. Unlike SetDouble, this neither writes the bound variable nor tells the
-  /// files or a peer.
+  /// Copies only the raw value of `other`, or its text if this parameter holds a text. Unlike SetDouble, this
+  /// function does not write the bound variable, does not ask for the change to be saved, and tells no peer.
+  /// Nothing in the program calls this function, nor DiffersFrom.
   void AssignValue(const TWFparm& other);
   [[nodiscard]] bool DiffersFrom(const TWFparm& other) const;
+  /// Sets the value to the default. In an open edit, the default only replaces what the operator has typed.
   void ResetToDefault();
 
-  // Text in and out.
+  // The value as a text.
+
   /// Sets the value from a text, by the rules of the parameter's type, and returns false for a text that
   /// breaks them. Such a text changes nothing, except in an open edit, which shows what was typed so far. An
   /// empty text clears a date or time.
   bool SetText(std::string_view text, TWFtextOptions options = {});
   /// Does the same as SetText with its default options.
   bool SetFromText(std::string_view text);
-  /// Sets the value from a text, and tells no peer. In an open edit, CancelEdit then goes back to the new
-  /// value, and GetDouble already returns it. But the bound variable gets the value only at EndEdit.
+  /// Does the same as SetText, but tells no peer. In an open edit, the value that the edit then shows also
+  /// becomes the value to which CancelEdit goes back, and GetDouble returns it at once. But the bound
+  /// variable gets this value only at EndEdit. Nothing in the program calls this function.
   void SetSavedText(std::string_view text);
   /// Returns the value as text, with the offset. When the program has written another value into the bound
   /// variable, this is already that value, even if LoadBound has not taken it over yet.
@@ -177,14 +186,18 @@ class TWFparm {
   /// Returns true when the keyboard must refuse the character.
   [[nodiscard]] bool RejectsChar(wchar_t c) const;
   /// Returns true when the value or the choices have changed since the last call of this function. Also true
-  /// at the first call, and always false while an edit is open.
+  /// at the first call, and always false while an edit is open. Only one place in the program can poll a
+  /// parameter in this way, because every call forgets the change. Nothing in the program calls this
+  /// function.
   [[nodiscard]] bool PollChange();
-  /// Returns true when the choices have been replaced since PollChange last looked at them.
+  /// Returns true when the choices have been replaced since PollChange last looked at them. Nothing in the
+  /// program calls this function.
   [[nodiscard]] bool ChoicesChanged() const;
   /// Returns a JSON object that holds the value, the type, the limits, the default and the choices.
   [[nodiscard]] std::string ToJson() const;
-  /// Returns the same as a member of a larger JSON object, `"key":{...}`, in one line and with the numeric
-  /// id. A real value has as many decimals there as on display.
+  /// Returns the object of ToJson as a member of a larger JSON object, `"key":{...}`, in one line. Unlike in
+  /// ToJson, the member "id" holds the numeric id and not the name, and a real value has as many decimals as
+  /// on display and not always six. Nothing in the program calls this function.
   [[nodiscard]] std::string ToJsonValue(std::string_view key) const;
 
   // What the parameter may hold, and how it is shown.
@@ -192,22 +205,25 @@ class TWFparm {
   // The limits apply to the value without the offset. Equal limits mean that there are none.
   [[nodiscard]] double min() const;
   [[nodiscard]] double max() const;
-  /// Returns how many bytes an operator may type.
+  /// Returns how many bytes an operator may type at most.
   [[nodiscard]] int maxLength() const;
   /// Returns true when only digits, signs and points can be typed.
   [[nodiscard]] bool digitsOnly() const;
   [[nodiscard]] TWFchoices choices() const;
   [[nodiscard]] int ChoiceCount() const;
+  /// Replaces the list of choices; null removes it. A number keeps its value, and so gets the choice with the
+  /// same index in the new list. A text keeps its wording.
   void SetChoices(TWFchoices choices);
   void SetLimits(double min, double max);
   /// Lets the parameter take any value of its type from its file. This is for a parameter into which the
-  /// program writes what it has measured: its limits then bind only the operator. Any other parameter takes
-  /// from its file only a value within its limits, its default or one of its choices.
+  /// program writes what it has measured: its limits then apply only to values from elsewhere, such as the
+  /// keyboard or a peer. Any other parameter takes from its file only a value within its limits, its default
+  /// or one of its choices.
   void AllowAnyStoredValue();
-  /// Sets what is added to the number wherever it is shown or stored, and subtracted from a number that is
-  /// typed or loaded. The bound variable is without the offset.
+  /// Sets the offset. It is added to the parameter's number wherever that is shown or stored, and subtracted
+  /// from a number that is typed or loaded. The bound variable holds the number without the offset.
   void SetOffset(double offset);
-  /// Returns true when the new default differs from the old one.
+  /// Sets the default, but not the value. Returns true when the new default differs from the old one.
   bool SetDefault(double value);
 
   // Both functions set the page that helps to edit this parameter. The keyboard shows the page beside its
@@ -216,14 +232,15 @@ class TWFparm {
   void SetHelpPage(TWFpage* page);
   [[nodiscard]] TWFpage* page() const;
 
-  // An edit by the operator. Until EndEdit nothing of what he types reaches the bound variable, the files or
-  // a peer.
+  // An edit by the operator. Until EndEdit, what he types is neither written into the bound variable nor
+  // saved, and does not count as a change of which peers are told.
 
-  /// Opens the edit, and returns the text that the operator goes on typing from. Only a plain text gives one,
-  /// because the operator types a number, address, time or date anew.
+  /// Opens an edit, and returns the text to which the operator's typing is added. That is the present text of
+  /// a plain text parameter. For any other type it is empty, because the operator types a number, address,
+  /// time or date anew.
   std::string BeginEdit();
-  /// Makes the typed value count. This does not test the value, so the caller must know that SetText has
-  /// accepted it.
+  /// Closes the edit, and makes the typed value count. This function does not test the value, so the caller
+  /// must know that SetText has accepted it.
   void EndEdit();
   /// Goes back to the value from before the edit. Does nothing when no edit is open.
   void CancelEdit();
@@ -232,15 +249,16 @@ class TWFparm {
   // The bound variable, which the program's code may also write directly.
 
   /// Returns true when the variable holds another value than the parameter. Always false while an edit is
-  /// open.
+  /// open. Nothing in the program calls this function.
   [[nodiscard]] bool BoundDiffers() const;
-  /// Writes the parameter's value into the variable, unless an edit is open.
+  /// Writes the parameter's value into the variable, unless an edit is open. Nothing in the program calls
+  /// this function.
   void StoreBound();
   /// Makes the parameter take over what the program has written into the variable. The saver thread does so
-  /// every ten seconds for all parameters with names, and tells the files and the peers of each change.
+  /// every ten seconds for all parameters with names. It then saves each change and tells the peers of it.
   void LoadBound();
 
-  // The files.
+  // The parameter files.
 
   /// Reads the file of every group. Returns false when a file is missing or cannot be used. After the first
   /// call no parameter with a name can be made any more. That call also starts the thread that saves each
@@ -277,14 +295,18 @@ class TWFparm {
     std::string excluded;     ///< the characters that cannot be typed
     std::vector<std::string> choices;
   };
+  /// Returns the description of this parameter. The exchange sends it to a peer that begins to follow the
+  /// parameter.
   [[nodiscard]] Description Describe() const;
-  /// Makes this parameter the local image of a peer's parameter. Returns false when the description or its
-  /// value is refused. A parameter with a name or a bound variable is a setting of this program, so it
-  /// refuses every description.
+  /// Makes this parameter the local copy of a peer's parameter, with the same type, limits and value. Returns
+  /// false when the description or its value is refused. A parameter with a name or a bound variable is a
+  /// setting of this program, so it refuses every description.
   bool ApplyDescription(const Description& description);
 
   // These functions let code compare the raw value and calculate with it. EqualsInt and ExceedsInt take only
-  // its whole part, and TimesInt cuts the decimals off the product.
+  // its whole part, but DiffersFromInt takes its decimals too: so 3.5 equals 3, and also differs from 3.
+  // TimesInt cuts the decimals off the product. Only the functions at the end of this file call some of them,
+  // and nothing in the program calls those.
   [[nodiscard]] bool EqualsInt(int a) const { return GetRawInt() == a; }
   [[nodiscard]] bool DiffersFromInt(int a) const { return GetRawDouble() != a; }
   [[nodiscard]] bool ExceedsInt(int a) const { return a < GetRawInt(); }
@@ -295,7 +317,8 @@ class TWFparm {
  private:
   friend class TWFparmStore;
 
-  /// All that cannot be read in one atomic step, under one small lock.
+  /// The parts of a parameter that can change at any time and cannot be read in one atomic step. `details_`
+  /// keeps them under one lock.
   struct Details {
     /// Only the text types use these. `savedText` is the text from before the open edit.
     std::string text, savedText, defaultText;
@@ -307,62 +330,82 @@ class TWFparm {
     std::optional<std::string> polledText;
     TWFchoices polledChoices;
   };
-  /// What a text says by the rules of the type: a value if the parameter is a number, else a text.
+  /// The result of reading a text by the rules of the parameter's type. A number parameter uses `value` and
+  /// `sign`, a text parameter uses `text`. When the text is refused, they hold what an open edit then shows.
   struct Reading {
     bool accepted = false;
     double value = 0;
     std::string text;
-    std::int8_t sign = 0;  ///< see sign_
+    std::int8_t sign = 0;  ///< -1 or 1 for a text with a '-' or '+' but no number yet, else 0
   };
   /// Where a text comes from: a parameter file, or anywhere else, such as the keyboard or a peer.
   enum class Source { typed, file };
 
-  /// Takes the parameter out of the registry and gives it a new name, id and variable. It then has no value
-  /// yet.
+  /// Takes the parameter out of the registry, gives it a new name, id and variable, and drops the old
+  /// limits, texts and choices. Init and InitText call this first, and then set the new type, limits and
+  /// value.
   void Renew(std::string_view name, TWFbound bound, int id);
-  // Both functions set the type, the format and the default, which also becomes the value.
+  /// Makes this parameter a number of that type, with these settings. The default also becomes its value.
   void SetUpNumber(Type type, double min, double defaultValue, double max, std::string_view format,
                    TWFchoices choices);
+  /// Makes this parameter a text with these settings. The format decides whether it is a plain text, an
+  /// address, a time or a date. The default also becomes its present text.
   void SetUpText(std::string_view defaultText, std::string_view format, std::string_view excluded,
                  TWFchoices choices);
   /// Enters the parameter into the registry, so that it can be found. A parameter without id and name stays
   /// out, such as a password that is being typed.
   void Register();
 
-  // Both functions store a new value and, unless an edit is open, also write the bound variable. They tell
-  // nobody: that is the work of Changed.
+  /// Stores a new number and, unless an edit is open, also writes it into the bound variable. This neither
+  /// asks for the number to be saved nor tells the peers: that is the work of Changed. `sign` is -1 or 1 when
+  /// a '-' or '+' is all that the operator has typed so far, else 0.
   void PutNumber(double value, std::int8_t sign = 0);
+  /// Stores a new text and, unless an edit is open, also writes it into the bound variable. This neither asks
+  /// for the text to be saved nor tells the peers: that is the work of Changed.
   void PutText(std::string text);
   /// Counts a change, so that the saver thread writes the parameter's file. With `notify`, also tells the
-  /// peers that follow the parameter. Does nothing while an edit is open.
+  /// peers that follow the parameter. Does nothing while an edit is open, because EndEdit calls this again
+  /// when the typed value counts.
   void Changed(bool notify);
 
   [[nodiscard]] bool IsBound() const;
   /// Writes the value, or for a text parameter the text, into the bound variable. Returns the value that the
-  /// parameter has to take then, because a variable for whole numbers may hold another number than `value`.
+  /// parameter itself has to take afterwards: a variable for whole numbers may be unable to hold `value`, and
+  /// then holds another number.
   double WriteBound(double value, const std::string& text);
-  // Both functions return what the program has written directly into the bound variable. None when the
-  // variable holds `seen`, which is the parameter's own value as the caller has read it before. None also
-  // while an edit is open.
+  /// Returns the number that the program has written directly into the bound variable. None when there is no
+  /// variable, when it still holds the parameter's own value or holds no finite number, and while an edit is
+  /// open. `seen` is the parameter's own value. The caller has to read it before this call. Otherwise, when
+  /// another thread is just setting the parameter, the variable's old content could be taken for a change.
   [[nodiscard]] std::optional<double> BoundNumberOtherThan(double seen) const;
+  /// Returns the text that the program has written directly into the bound variable. None when there is no
+  /// variable or it still holds `seen`, the parameter's own text, and while an edit is open.
   [[nodiscard]] std::optional<std::string> BoundTextOtherThan(const std::string& seen) const;
   /// Returns true when the bound variable can hold the number, and when there is no variable.
   [[nodiscard]] bool FitsBound(double value) const;
-  /// Takes over what the program has written into the bound variable, and tells the files and the peers of
-  /// it.
+  /// Takes over what the program has written into the bound variable. If that has changed the value, now or
+  /// in an earlier LoadBound, this function asks for the change to be saved and tells the peers of it. Does
+  /// nothing while an edit is open.
   void TellBoundChange();
 
   /// Returns the text as a parameter may hold it: at most 63 bytes, and without line breaks. In the
-  /// parameter's file, the rest of the text would otherwise be read as a line of its own.
+  /// parameter's file, what follows a line break would be read as a line of its own.
   [[nodiscard]] static std::string CleanText(std::string_view text);
-  /// Sets the value from a text without telling anybody. Returns false when the text is refused.
+  /// Sets the value from a text, but tells no peer and does not ask for the change to be saved. Returns false
+  /// when the text is refused. With `strictChoices`, a parameter with choices refuses every text that is
+  /// neither one of them nor a single digit.
   bool Read(std::string_view text, bool strictChoices, Source source);
-  /// Works out what a text says for a number, and changes nothing.
+  /// Works out the number that a text stands for in a number parameter, and changes nothing. Read calls this
+  /// under the lock of `details_`. The result consists of `accepted`, `value`, `text` and `sign`, in this
+  /// order. Its `text` stays empty.
   [[nodiscard]] Reading ReadNumber(std::string_view text, bool strictChoices, Source source,
                                    const Details& details) const;
-  /// Returns true when a number that comes from `source` is allowed for this parameter.
+  /// Returns true when a number that comes from `source` is allowed for this parameter. `choices` are the
+  /// parameter's own. They are passed because the caller already holds the lock of `details_`.
   [[nodiscard]] bool Accepts(double value, Source source, const TWFchoices& choices) const;
-  /// Works out what a text says for a text parameter, and changes nothing.
+  /// Works out what a text parameter would hold once `text` is set, and changes nothing. Read calls this
+  /// under the lock of `details_`. The result consists of `accepted`, `value`, `text` and `sign`, in this
+  /// order. Its `value` and `sign` stay 0.
   [[nodiscard]] Reading ReadText(std::string_view text, bool strictChoices, Source source,
                                  const Details& details) const;
   /// Returns the number that a text parameter's text stands for: the index of its choice, or the seconds of
@@ -373,27 +416,32 @@ class TWFparm {
   [[nodiscard]] std::optional<std::string> TextOfValue(double value) const;
   /// Returns the choice with the index `value`, or null when there is none.
   [[nodiscard]] static const std::string* ChoiceAt(const TWFchoices& choices, double value);
-  // FormatText does the work of Format for a text parameter, and FormatValue for a number.
+  /// Returns the text of a text parameter as the operator sees it, or as its file holds it.
   [[nodiscard]] std::string FormatText(Form form) const;
+  /// Returns the value of a number parameter as text: as the operator sees it, or as its file holds it.
   [[nodiscard]] std::string FormatValue(Form form) const;
-  /// Returns the characters that cannot be typed for the parameter's type and limits.
+  /// Returns characters that cannot be typed for the parameter's type and limits. Where digitsOnly returns
+  /// true, these are only signs and points, because RejectsChar refuses everything else but digits there in
+  /// any case.
   [[nodiscard]] std::string Excluded(const Details& details) const;
-  /// Returns the members that ToJson and ToJsonValue share. `ownDecimals`: a real value has the decimals of
-  /// the parameter's format, otherwise six.
+  /// Returns the members of the JSON object that ToJson and ToJsonValue have in common. With `ownDecimals`, a
+  /// real value has as many decimals as the parameter's format, otherwise six.
   [[nodiscard]] std::vector<std::string> JsonItems(bool ownDecimals) const;
 
   bool registered_ = false;         ///< the registry can find this parameter
   plat::Shared<Type> type_ = text;  ///< changes only with an Init operation or a peer's description
   std::atomic<bool> editing_ = false;
-  plat::Shared<std::int8_t> sign_ = 0;         ///< -1 or 1 while a lone sign is all that was typed
-  plat::Shared<bool> boundChanged_ = false;    ///< LoadBound took over a change that nobody was told of yet
-  plat::Shared<bool> anyStoredValue_ = false;  ///< see AllowAnyStoredValue
+  plat::Shared<std::int8_t> sign_ = 0;  ///< -1 or 1 while a lone sign is all that was typed
+  /// True when LoadBound has taken over a change that is not yet saved, and not yet told to the peers.
+  plat::Shared<bool> boundChanged_ = false;
+  plat::Shared<bool> anyStoredValue_ = false;  ///< the limits do not apply to a value from the file
   int id_ = 0;                                 ///< 0: none
   std::string name_;
   TWFbound bound_;
   // A new value is written into the bound variable first and into `value_` second. Both are read in the
   // opposite order, so whoever sees the new value also sees the new content of the variable. Otherwise he
-  // would take the variable's old content for a change made by the program.
+  // would take the variable's old content for a change made by the program. Whoever sees the new content
+  // beside the old value takes over the new value a moment early, which does no harm.
   std::atomic<double> value_ = 0;
   // `saved_` is the value from before the open edit.
   plat::Shared<double> min_ = 0, max_ = 0, default_ = 0, offset_ = 0, saved_ = 0;
@@ -403,7 +451,7 @@ class TWFparm {
 
 // These functions compare the raw value of a parameter or calculate with it, like the members EqualsInt to
 // AndBool. The functions with an int take only the whole part of the value, except TWFparm_IntTimes, which
-// cuts the decimals off the product.
+// cuts the decimals off the product. Nothing in the program calls them.
 [[nodiscard]] inline bool TWFparm_IntBelow(int a, const TWFparm& p) {
   return a < p.GetRawInt();
 }

@@ -20,15 +20,15 @@ std::string Quoted(std::string_view text) {
   return quoted + '"';
 }
 
-/// Returns a number as it stands behind the colon. In these JSON texts a blank follows the colon, and the '-'
-/// of a negative number takes the place of this blank. `isNegated`: the parameter shows its numbers with the
-/// opposite sign.
+/// Returns a number as it stands behind the colon of a JSON member, with a blank in front. With `isNegated`,
+/// the number gets the opposite sign, as the parameter shows it. A '-' that is added takes the place of the
+/// blank.
 std::string Signed(const std::string& number, bool isNegated) {
   if (!isNegated) return ' ' + number;
   return number.starts_with('-') ? ' ' + number.substr(1) : '-' + number;
 }
 
-/// Returns the whole part of the number.
+/// Returns the number without its decimals, as text.
 std::string Whole(double value) {
   return fmt::format("{}", plat::clamp_to_integer<std::int64_t>(value));
 }
@@ -41,10 +41,13 @@ std::string Joined(const std::vector<std::string>& items, std::string_view separ
 
 std::vector<std::string> TWFparm::JsonItems(bool ownDecimals) const {
   std::vector<std::string> items;
+  // Every `value` begins with a blank, or with the '-' that the function Signed writes in its place.
   const auto add = [&](std::string_view name, const std::string& value) {
     items.push_back(fmt::format("\"{}\":{}", name, value));
   };
   const Details details = details_.get();
+  // The value is given as the operator sees it, with the parameter's offset (see SetOffset). The limits and
+  // the default are given as the parameter holds them, without the offset.
   const double value = GetDouble() + offset_;
 
   if (IsText()) {
@@ -54,8 +57,8 @@ std::vector<std::string> TWFparm::JsonItems(bool ownDecimals) const {
   } else if (details.choices) {
     const std::string* const chosen = ChoiceAt(details.choices, value);
     const std::string* const chosenDefault = ChoiceAt(details.choices, default_);
-    // The value may be the index of no choice. Then the text is empty; a default is given as a number
-    // instead.
+    // A value that is the index of no choice is given as an empty text. A default that is the index
+    // of no choice is given as a number.
     add("value", ' ' + Quoted(chosen ? *chosen : ""));
     add("type", " \"enum\"");
     add("default", ' ' + (chosenDefault ? Quoted(*chosenDefault) : Whole(default_)));
@@ -63,7 +66,7 @@ std::vector<std::string> TWFparm::JsonItems(bool ownDecimals) const {
     const auto unsignedText = [](double number) { return ' ' + Whole(std::max(number, 0.0)); };
     add("value", unsignedText(value));
     add("type", " \"int\"");
-    // An unsigned number has a "min" even when it has no limits.
+    // Equal limits mean that the number has none. An unsigned number has a "min" even then.
     add("min", unsignedText(min_));
     if (min_ != max_) add("max", unsignedText(max_));
     add("default", unsignedText(default_));
@@ -92,15 +95,17 @@ std::vector<std::string> TWFparm::JsonItems(bool ownDecimals) const {
 }
 
 std::string TWFparm::ToJson() const {
-  std::vector<std::string> items = JsonItems(false);
+  // A real value gets six decimals here, however many it has on display.
+  std::vector<std::string> items = JsonItems(/*ownDecimals=*/false);
   const std::string name = Quoted(name_);
+  // Here the member "id" holds the name, too. Only ToJsonValue gives the numeric id.
   items.insert(items.begin(), {"\"group\": " + Quoted(name_.substr(0, name_.find('.'))),
                                "\"paramKey\": " + name, "\"id\": " + name});
   return "{\r\n" + Joined(items, ",\r\n") + "\r\n}";
 }
 
 std::string TWFparm::ToJsonValue(std::string_view key) const {
-  std::vector<std::string> items = JsonItems(true);
+  std::vector<std::string> items = JsonItems(/*ownDecimals=*/true);
   items.insert(items.begin(), {fmt::format("\"id\": \"{}\"", id_), "\"paramKey\": " + Quoted(name_),
                                "\"group\": " + Quoted(name_.substr(0, name_.find('.')))});
   return Quoted(key) + ":{" + Joined(items, ",") + '}';

@@ -21,23 +21,25 @@ void TWFparmRegistry::Add(TWFparm& parm) {
   const std::scoped_lock lock(mutex_);
   CheckNew(parm.name(), id);
   parms_.push_back(&parm);
-  if (id != 0) byId_[id] = &parm;
+  if (id != 0) byId_[id] = &parm;  // 0: the parameter has no id
 }
 
 void TWFparmRegistry::Remove(TWFparm& parm) {
   // `ended` is declared before the lock, so the store in it is destroyed when the lock is free again.
-  // Destroying the store waits for the saver thread.
+  // Destroying the store waits for the saver thread, and meanwhile nobody else has to wait for the lock.
   std::unique_ptr<TWFparmStore> ended;
   const std::scoped_lock lock(mutex_);
   std::erase(parms_, &parm);
   if (parm.id() != 0) {
-    // Another parameter may have the same id, if it was added before. It can be found again now.
+    // Several parameters may have the same id. From now on, the latest of those that remain is found by the
+    // id.
     const auto other = std::find_if(parms_.rbegin(), parms_.rend(),
                                     [&](const TWFparm* one) { return one->id() == parm.id(); });
     byId_[parm.id()] = other == parms_.rend() ? nullptr : *other;
   }
   if (!parm.name().empty()) {
-    // The store points to all parameters with names, so it cannot outlive this one.
+    // The store points to all parameters with names, also to this one, so the store has to end too. That does
+    // no harm, because a parameter with a name is destroyed only when the program ends.
     store_ = nullptr;
     ended = std::move(ownedStore_);
   }
@@ -62,6 +64,8 @@ TWFparmStore& TWFparmRegistry::MakeStore() {
   const std::scoped_lock lock(mutex_);
   if (!ownedStore_) {
     ownedStore_ = std::make_unique<TWFparmStore>(parms_);
+    // Other threads find the store by this pointer without the lock, so it is set only when the store is
+    // ready.
     store_.store(ownedStore_.get(), std::memory_order_release);
   }
   return *ownedStore_;

@@ -15,32 +15,37 @@ class TWFparm;
 /// no lock.
 class TWFparmRegistry {
  public:
-  /// Ids are below this number. They are also the ids of the panel's controls.
+  /// Ids are below this number, and 0 stands for a parameter without an id. A parameter has the same id as
+  /// the panel's control that shows it.
   static constexpr int idLimit = 16384;
 
   /// Returns the only registry. It is never destroyed, because static parameters still use it when they are
   /// destroyed at the end of the process.
   static TWFparmRegistry& Instance();
 
-  /// Throws std::logic_error when no parameter with that name and id can be added: for an id that is out of
-  /// range, and for any name after the first Load.
+  /// Throws std::logic_error when no parameter with that name and id can be added. The reason is either an id
+  /// that is out of range, or a name while there is a store (see Store), because TWFparmStore takes no
+  /// further parameters.
   void CheckNew(std::string_view name, int id) const;
   /// Adds a parameter that has an id or a name. Throws as CheckNew does. Of several parameters with one id,
   /// Find returns the latest.
   void Add(TWFparm& parm);
-  /// Takes the parameter out. If it has a name, this also ends the store, and with it saving and finding by
-  /// name.
+  /// Takes the parameter out. If it has a name, this also ends the store, which points to all parameters with
+  /// names. From then on none of them is saved or found by its name. So parameters with names have to live
+  /// until the program ends.
   void Remove(TWFparm& parm);
 
   /// Returns the parameter with that id, or null.
   [[nodiscard]] TWFparm* Find(int id) const;
-  /// Returns all parameters, in the order that TWFparm::All describes.
+  /// Returns all parameters: first those with an id, in the order of their ids, then those that have only a
+  /// name, in the order in which they were made.
   [[nodiscard]] std::vector<TWFparm*> All() const;
 
   /// Returns the store of the parameters with names, which saves them and finds them by name. Null before the
-  /// first Load.
+  /// first TWFparm::Load.
   [[nodiscard]] TWFparmStore* Store() const { return store_.load(std::memory_order_acquire); }
-  /// Returns the store, and makes it at the first call.
+  /// Returns the store of the parameters with names. When there is no store yet, makes one of all parameters
+  /// with names that exist by then.
   TWFparmStore& MakeStore();
 
  private:

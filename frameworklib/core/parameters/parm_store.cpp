@@ -15,9 +15,10 @@
 
 namespace {
 
-constexpr int scanPeriodMs = 10'000;  ///< between two looks for bound variables that were written directly
-constexpr int saveDelayMs = 1000;     ///< between a change and its save
-constexpr std::uint64_t largestFile = 16 << 20;  ///< in bytes
+/// The time between two looks at what the program has written into bound variables.
+constexpr int scanPeriodMs = 10'000;
+constexpr int saveDelayMs = 1000;                ///< the time between a change and its save
+constexpr std::uint64_t largestFile = 16 << 20;  ///< in bytes; a larger parameter file is not read
 
 /// Returns the name of the file that holds the parameter.
 std::string FileOf(std::string_view parameterName) {
@@ -50,25 +51,32 @@ void TWFparmGroup::CountChange() {
 }
 
 TWFparmStore::TWFparmStore(const std::vector<TWFparm*>& parms) {
-  // Sorts the parameters by name. Of two with the same name only the later can be found, as with ids.
+  // The map sorts the parameters by name. Of two with the same name only the one that was made later gets
+  // into the store. The other one is neither found by its name nor saved.
   std::map<std::string_view, TWFparm*> byName;
   for (TWFparm* parm : parms) {
     if (!parm->name_.empty()) byName[parm->name_] = parm;
   }
   // More than half of the places stay free, so a search soon ends at a free one.
   slots_.resize(std::bit_ceil(2 * byName.size() + 1));
+  // All names are put together before the first slot is made, because the slots point into `names_`, and a
+  // text that grows may move.
   for (const auto& [name, parm] : byName) names_ += name;
   std::string_view names = names_;  // the names that have no slot yet
   for (const auto& [name, parm] : byName) {
     parms_.push_back(parm);
 
-    // The hash tells the place in the table. If that place is taken, the next free one is used.
+    // The lowest bits of the hash tell the place in the table. If that place is taken, the next free one is
+    // used.
     const std::size_t hash = std::hash<std::string_view>()(name);
     std::size_t place = hash;
     while (slots_[place & (slots_.size() - 1)].parm) ++place;
     slots_[place & (slots_.size() - 1)] = {hash, names.substr(0, name.size()), parm};
     names.remove_prefix(name.size());
 
+    // The parameters of one file form a group, which `groups_` finds by the name of the file. The group
+    // itself gets that name too, and the event by which it wakes the saver thread. Each parameter gets a
+    // pointer to its group, to count its changes there.
     std::string file = FileOf(name);
     TWFparmGroup& group = groups_.try_emplace(file, file, changed_).first->second;
     group.parms.push_back(parm);
@@ -79,12 +87,14 @@ TWFparmStore::TWFparmStore(const std::vector<TWFparm*>& parms) {
 TWFparmStore::~TWFparmStore() {
   // The groups are about to go, so the parameters must no longer count their changes there.
   for (TWFparm* parm : parms_) parm->group_ = nullptr;
+  // The member `saver_` is destroyed next, and that waits until the thread has ended.
   stop_.set();
 }
 
 TWFparm* TWFparmStore::Find(std::string_view name) const {
   const std::size_t hash = std::hash<std::string_view>()(name);
-  // The search begins where the hash points to, and ends at the first free place: see the constructor.
+  // The constructor has put each parameter into the first free place from the one that its hash tells. So the
+  // search begins at that place too, and ends at the first free one.
   for (std::size_t place = hash;; ++place) {
     const Slot& slot = slots_[place & (slots_.size() - 1)];
     if (!slot.parm) return nullptr;
@@ -99,7 +109,7 @@ bool TWFparmStore::HoldsParameters(std::string_view content) const {
 
 bool TWFparmStore::Load() {
   logChannel_ = TWFlogger::RegisterChannel("Parms");
-  // No save may come between the files that are read here.
+  // The lock keeps other threads from saving while the files are read.
   const auto lock = LockDataFiles();
   bool complete = true;
   for (auto& [file, group] : groups_) {
@@ -114,8 +124,11 @@ bool TWFparmStore::Load() {
 bool TWFparmStore::LoadGroup(TWFparmGroup& group) {
   const auto content = plat::read_file(group.file, largestFile);
   const bool isMissing = !content && !plat::file_status(group.file);
+  // A file that is there but cannot be read, or holds no parameter of this program, must not be overwritten,
+  // because its content would be lost.
   group.mayWrite = isMissing || (content && HoldsParameters(*content));
-  // A missing file is to be written with the present values. So all of them count as changed.
+  // A missing file is to be written with the present values, so all of them count as changed. The saver
+  // thread is not woken for that. It writes them when it next wakes, within about 10 s.
   if (isMissing) group.modified += static_cast<int>(group.parms.size());
   if (!group.mayWrite) {
     TWFlogger::Printf(logChannel_, "cannot read %s, it is left as it is", group.file.c_str());
@@ -127,7 +140,7 @@ bool TWFparmStore::LoadGroup(TWFparmGroup& group) {
   for (const StoredValue& value : StoredValues(*content)) {
     // A file may hold parameters that no longer exist. Their lines are passed over.
     TWFparm* const parm = Find(value.name);
-    if (!parm || parm->Read(value.text, false, TWFparm::Source::file)) continue;
+    if (!parm || parm->Read(value.text, /*strictChoices=*/false, TWFparm::Source::file)) continue;
     TWFlogger::Printf(logChannel_, "%s: refused %s=%s", group.file.c_str(), value.name.c_str(),
                       value.text.c_str());
   }
@@ -138,7 +151,8 @@ bool TWFparmStore::Save(bool checkBound) {
   if (checkBound) {
     for (TWFparm* parm : parms_) parm->TellBoundChange();
   }
-  // The errors are raised after the lock is free again.
+  // The files for which an error has to be raised. That is done after this function has given the lock back,
+  // because no lock should be held while other parts of the program answer an error.
   std::vector<std::string> newlyFailed;
   auto lock = LockDataFiles();
   bool complete = true;
@@ -146,7 +160,8 @@ bool TWFparmStore::Save(bool checkBound) {
     if (const int changes = group.modified; changes != 0 && group.mayWrite) {
       TWFlogger::Printf(logChannel_, "saving %s (%d items modified)", file.c_str(), changes);
     }
-    // NoteSave returns true only when this file could be written until now, so the operator is told once.
+    // NoteSave returns true at the first failed save of the file, and then not again until the file could be
+    // saved. So the operator is told once.
     const bool isSaved = SaveGroup(group);
     if (NoteSave(file, isSaved)) newlyFailed.push_back(file);
     if (isSaved) continue;
@@ -179,11 +194,11 @@ void TWFparmStore::SaverThread() {
   std::int64_t nextScan = plat::ticks_ms() + scanPeriodMs;
   while (!stop_.is_set()) {
     const auto wait = std::clamp<std::int64_t>(nextScan - plat::ticks_ms(), 0, scanPeriodMs);
-    // The thread sleeps until there is a change, but only until the next look at the bound variables is due.
+    // The thread sleeps until there is a change or the next look at the bound variables is due.
     const auto ready = plat::wait_any({&stop_, &changed_}, static_cast<int>(wait));
     TellOfUnreadableFiles();
     // After a change there is a delay, in which more changes can join. The event `stop_` ends the delay and
-    // the thread.
+    // the thread, without another save. At its end the program saves all changes itself, by TWFparm::SaveAll.
     if (ready && stop_.wait(saveDelayMs)) return;
     const bool isScanDue = plat::ticks_ms() >= nextScan;
     Save(isScanDue);
@@ -192,10 +207,11 @@ void TWFparmStore::SaverThread() {
 }
 
 void TWFparmStore::TellOfUnreadableFiles() {
-  // The program holds this lock while it loads the parameters. So the operator is told after that.
+  // Whoever loads the parameters holds this lock until all files are read. So the operator is told after
+  // that.
   auto lock = LockDataFiles();
   const std::vector<std::string> files = std::exchange(unreadableFiles_, {});
-  lock.unlock();
+  lock.unlock();  // no lock should be held while other parts of the program answer an error
   for (const std::string& file : files) ReportUnreadableFile(file);
 }
 

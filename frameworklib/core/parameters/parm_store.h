@@ -38,9 +38,11 @@ struct TWFparmGroup {
 /// it was made. The thread that saves is called the saver.
 class TWFparmStore {
  public:
-  /// Takes from the list the parameters that have names.
+  /// Enters the parameters that have names into the table in which Find looks, and sorts them into groups,
+  /// one for each file. Parameters of the list that have no name are left out.
   explicit TWFparmStore(const std::vector<TWFparm*>& parms);
-  /// Ends the saver thread. If it is just saving, waits until that is done.
+  /// Ends the saver thread. If it is just saving, waits until that is done. Changes that are not saved by
+  /// then are not written any more.
   ~TWFparmStore();
   TWFparmStore(const TWFparmStore&) = delete;
   TWFparmStore& operator=(const TWFparmStore&) = delete;
@@ -57,12 +59,13 @@ class TWFparmStore {
   bool Load();
   /// Writes the files of all groups that have changed. Returns false when a file could not be written. When
   /// this returns true, every change made before the call is on disk, even if another thread was just writing
-  /// it. A file that can no longer be written raises errorCannotSave, once until it could be saved again.
-  /// With `checkBound`, the parameters first take over what the program has written into their bound
-  /// variables.
+  /// it. The first failed save of a file raises errorCannotSave. Further ones do not, until the file could be
+  /// saved again. With `checkBound`, the parameters first take over what the program has written into their
+  /// bound variables.
   bool Save(bool checkBound);
 
-  /// Returns the stored text of one parameter, read from its file. Needs no store.
+  /// Returns the stored text of one parameter, read straight from its file. None when the file does not hold
+  /// the parameter. This also works before the first TWFparm::Load, when there is no store yet.
   [[nodiscard]] static std::optional<std::string> ReadFromFile(std::string_view name);
 
  private:
@@ -73,13 +76,15 @@ class TWFparmStore {
     TWFparm* parm = nullptr;  ///< null: the place is free
   };
 
-  // Both functions read or write one group's file, and return false when that fails. The caller holds
-  // LockDataFiles().
+  /// Reads the group's file, and sets the group's parameters to the stored values. Returns false when the
+  /// file is missing or cannot be used. The caller holds LockDataFiles().
   bool LoadGroup(TWFparmGroup& group);
+  /// Writes the group's file if a parameter of the group has changed since the last save. Returns false when
+  /// changes could not be written. The caller holds LockDataFiles().
   bool SaveGroup(TWFparmGroup& group);
 
-  /// The body of the saver thread. Every ten seconds it also takes over what the program has written into
-  /// bound variables.
+  /// The body of the saver thread. It saves each change about a second after the change was made. Every ten
+  /// seconds it also takes over what the program has written into bound variables.
   void SaverThread();
   /// Raises errorInvalidData for each file in `unreadableFiles_`.
   void TellOfUnreadableFiles();
