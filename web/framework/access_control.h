@@ -14,13 +14,15 @@ class TWF_HTTP_HTML_AccessControl : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
-  // These two do what a longer path asks for. They return `done`, or the result with which the request ends
-  // without the page.
+  // LogMachineIn and CreateAccount carry out what a button of the page asks for. They return `done`, after
+  // which the page is written. If they refuse, they return the result with which the request ends without the
+  // page.
   /// Logs an operator in at the machine's panel, with the access level that the request names. The level 0
   /// logs him out. Refuses a level above that of the client.
   [[nodiscard]] TWFhttpResult LogMachineIn(const TWFhttpRequest& request);
-  /// Creates an account whose password is the same as its name. `isNameTaken` becomes true when there already
-  /// is an account of that name.
+  /// Creates an account with the name and access level that the request gives. The password is the same as
+  /// the name, until the user changes it at the panel. `isNameTaken` becomes true when there already is an
+  /// account of that name.
   [[nodiscard]] TWFhttpResult CreateAccount(const TWFhttpRequest& request, bool& isNameTaken);
 
   // These functions write the parts of the page. `level` is the access level of the client. Buttons that need

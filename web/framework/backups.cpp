@@ -21,12 +21,13 @@
 
 namespace {
 
-/// How many entries of a backup the page lists at most. Only these can be restored from a browser.
+/// The page "/restore_selection" lists no more than this number of a backup's entries. Only the listed
+/// entries can be restored from a browser.
 constexpr std::size_t mostEntries = 1024;
 
 /// The uploaded backups. Each waits as a file in the working folder until somebody has chosen what to restore
-/// of it. The browser then sends the name of that file. Only names of waiting uploads are accepted, because
-/// the file is deleted after the restore.
+/// of it. The browser then sends the name of that file, which is deleted after the restore. Only names of
+/// waiting uploads are accepted, because a client could otherwise have any other file deleted.
 class StoredUploads {
  public:
   /// Writes an upload to a new file and returns the name of the file. Returns an empty text when the file
@@ -39,6 +40,8 @@ class StoredUploads {
     while (plat::file_status(FileName(number))) ++number;
     std::string name = FileName(number);
     if (!plat::replace_file(name, content)) {
+      // The new file can be there all the same, when only its last flush to the disk has failed. The user is
+      // told that the upload was not stored, so nobody will need that file.
       plat::remove_file(name);
       return {};
     }
@@ -47,7 +50,7 @@ class StoredUploads {
   }
 
   /// Takes an upload off the list, so that nobody else can restore it. From then on the caller has to remove
-  /// the file. Returns false when no upload of that name waits.
+  /// the file. Returns false when the list does not have that name.
   bool Take(std::string_view name) {
     const std::scoped_lock lock(mutex_);
     return std::erase(names_, name) > 0;
@@ -58,7 +61,7 @@ class StoredUploads {
   static constexpr std::int64_t longestWait = 24 * 3600;
 
   /// Returns the name of the upload with this number. The number is the time of the upload in seconds since
-  /// 1970, or a little higher.
+  /// 1970. It is a little higher when several uploads came in the same second.
   static std::string FileName(std::int64_t number) { return std::to_string(number) + ".bkfile"; }
 
   /// Removes the uploads with a number below `oldest`, also those of earlier runs of the program.
@@ -72,12 +75,14 @@ class StoredUploads {
   }
 
   std::mutex mutex_;
-  /// The names of the uploads that this run of the program has stored, and that nobody has taken.
+  /// The names of the uploads that this run of the program has stored, and that nobody has taken. An upload
+  /// that was removed because of its age stays in this list.
   std::vector<std::string> names_;
 };
 
-/// Returns the one object of this kind, which both resources use. It is never destroyed, because connections
-/// may still use it while the process ends.
+/// Returns the one object that keeps the uploads. The page "/restore_selection" stores them there, and
+/// "/restore" takes them. The object is never destroyed, because connections may still use it while the
+/// process ends.
 StoredUploads& Uploads() {
   static auto& uploads = *new StoredUploads;
   return uploads;
@@ -106,12 +111,16 @@ TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& 
   TheApp->GetBackupName(name, extensions);
   SetContentType("application/json");
   BeginObject("BackupName");
-  // `extensions` is a list like ".vxbk,.vxx". A new backup gets the first one.
+  // `extensions` is one extension, or two as in ".vxbk,.vxx". A new backup gets the first one. The page's
+  // script puts the name into a link, so the name is URL-encoded.
   WriteText("name", HTTP_UrlEncode(name + extensions.substr(0, extensions.rfind(','))));
   WriteText("extension", extensions);
+  // The page "/parameters" sends this argument, so that it can tell the user what his backup would lack: the
+  // accounts, and media profiles with names that a backup can't hold.
   if (request.HasArgument("accounts")) {
     WriteBool("accounts", GetsAccounts(request));
     BeginArray("left_out");
+    // These names are URL-encoded as well. The page's script decodes them before it shows them.
     for (const std::string& profile : TheApp->ProfilesLeftOut()) {
       BeginObject("profile");
       WriteText("name", HTTP_UrlEncode(profile));
@@ -124,9 +133,12 @@ TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& 
 }
 
 TWFhttpResult TWF_HTTP_BINARY_Parameters_Backup::Handle(const TWFhttpRequest& request) {
+  // With this argument the client insists on a backup that holds the accounts. So the browser has to ask the
+  // user for a login that may have them.
   if (request.HasArgument("accounts") && !GetsAccounts(request)) return TWFhttpResult::unauthorised;
   TWFpackedBackup backup = TheApp->BackupParameters(GetsAccounts(request));
-  // A backup is made of the files on the disk. Here some of them lack the latest values.
+  // A backup is made of the files on the disk. `outdated` names those that lack the latest values, because
+  // these values could not be saved.
   if (!backup.outdated.empty()) {
     return Unprocessable(fmt::format(
         "The printer cannot save its latest values, so they would be missing. Is its disk full? ({})",
@@ -149,10 +161,12 @@ TWFhttpResult TWF_HTTP_HTML_Parameters_RestoreSelection::Handle(const TWFhttpReq
   std::string message;
   const auto backup = TheApp->InflateBackup(request.GetPart(), message);
   if (!backup) {
-    // The message is marked for translation by angle brackets. The web pages are not translated.
+    // Angle brackets mark the message for translation. The web pages are not translated, so the brackets are
+    // removed.
     WriteAlertPage(*this, "danger", "Restore error!", TWFapp::StripBrackets(message));
     return TWFhttpResult::done;
   }
+  // The upload waits in a file until the user has chosen what to restore.
   const std::string storedFile = Uploads().Store(request.GetPart());
   if (storedFile.empty()) {
     WriteAlertPage(*this, "danger", "Restore error!", "Cannot create storage file.");
@@ -189,7 +203,8 @@ void TWF_HTTP_HTML_Parameters_RestoreSelection::WriteSelection(const TWFbackup& 
   };
   // The list of a backup holds files, and marks for this page. The mark "[TITLE]" begins a group of files,
   // with a box that ticks all of them. The mark "[COLUMN]" begins a new column of the page. Each file has a
-  // box whose value is the file's place in the list.
+  // box whose value is the file's place in the list. Files that a restore never writes, such as the list of
+  // the maker's accounts, are not shown.
   for (std::size_t i = 0; i < std::min(backup.entries.size(), mostEntries); ++i) {
     const TWFbackupEntry& entry = backup.entries[i];
     const std::string title = HTTP_EscapeHtml(entry.title);
@@ -223,10 +238,13 @@ void TWF_HTTP_HTML_Parameters_RestoreSelection::WriteSelection(const TWFbackup& 
 TWFhttpResult TWF_HTTP_HTML_Parameters_Restore::Handle(const TWFhttpRequest& request) {
   std::string file;
   TWFbackupSelection selection(mostEntries);
+  // The form of the page "/restore_selection" sends the name of the stored upload as "restore_path". For each
+  // ticked box it also sends an argument "section_N", whose value is the file's place in the backup.
   for (const auto& [name, value] : request.arguments) {
     if (name.find("restore_path") != std::string::npos) file = value;
     if (name.find("section_") == std::string::npos) continue;
-    // This index is too high for the selection. It stays when the value is no number.
+    // `mostEntries` is too high for the selection. The index keeps this value when the text is no number, and
+    // is then ignored.
     std::size_t index = mostEntries;
     std::from_chars(value.data(), value.data() + value.size(), index);
     if (index < selection.size()) selection[index] = true;
@@ -237,8 +255,11 @@ TWFhttpResult TWF_HTTP_HTML_Parameters_Restore::Handle(const TWFhttpRequest& req
     return TWFhttpResult::done;
   }
 
+  // The angle brackets mark a message for translation. The web pages are not translated, so they show the
+  // message without its brackets.
   std::string message = "<Backup file not found>";
   TWFrestoreResult result;
+  // Take returns false for an unknown name, for example because the upload was already restored.
   if (Uploads().Take(file)) {
     result = TheApp->RestoreBackup(file, selection, message);
     plat::remove_file(file);
@@ -247,7 +268,8 @@ TWFhttpResult TWF_HTTP_HTML_Parameters_Restore::Handle(const TWFhttpRequest& req
     WriteAlertPage(*this, "success", "Restore completed succesfully.", "Restarting...");
   } else if (!result.replaced.empty()) {
     // Some files are replaced, so the program starts again as after a full restore. The message names the
-    // files that were left out, and shows their names as they are.
+    // files that were left out, and has no marks for translation. Any angle brackets in it belong to the
+    // names of these files, so they stay.
     WriteAlertPage(*this, "warning", "Restore completed in part.", message + ". Restarting...");
   } else {
     WriteAlertPage(*this, "danger", "Restore failed!", TWFapp::StripBrackets(message));

@@ -6,9 +6,10 @@
 
 struct TWFbackup;
 
-/// Tells a browser the name for the file of a new backup, and the file extensions that it may offer for a
-/// restore. With the argument "accounts", the reply also tells whether a backup for this client would hold
-/// the accounts, and which media profiles a backup would lack.
+/// Tells a browser the name for the file of a new backup, and the extensions of the files from which a backup
+/// can be restored. With the argument "accounts", the reply also tells whether a backup for this client would
+/// hold the accounts, and which media profiles a backup would lack. These are profiles with names that are
+/// too long for a backup, or that other computers could not store.
 class TWF_HTTP_JSON_Parameters_BackupInfo : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
@@ -16,7 +17,7 @@ class TWF_HTTP_JSON_Parameters_BackupInfo : public TWFhttpview {
 
 /// Makes a new backup of the program's files and sends it. The path is "/Backup-NAME", where any NAME will
 /// do. Only TW-Administrators and developers get the accounts in their backup. With the argument "accounts",
-/// all others get no backup, but are asked for such a login.
+/// a client of a lower level gets no backup. Its browser then asks the user for a higher login.
 class TWF_HTTP_BINARY_Parameters_Backup : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

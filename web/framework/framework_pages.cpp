@@ -17,6 +17,7 @@ TWFhttpResult TWF_HTTP_HTML_Root::Handle(const TWFhttpRequest& /*request*/) {
 TWFhttpResult TWF_HTTP_HTML_MachineInfo::Handle(const TWFhttpRequest& /*request*/) {
   Body("root", "fluid");
   Navbar("Machine info");
+  // The bar has no buttons on this page, so its group of buttons is empty.
   Write("<div class=\"form-group\">\r\n</div>\r\n");
   EndNavbar();
   Write("<div class=\"row\">\r\n<div class=\"col-xs-6\">\r\n");
@@ -37,11 +38,12 @@ TWFhttpResult TWF_HTTP_XJ_DevicesVersions::Handle(const TWFhttpRequest& request)
 
 TWFhttpResult TWF_HTTP_DUMP_RegisteredErrorsList::Handle(const TWFhttpRequest& /*request*/) {
   // The columns of the list are made of blanks, so this style has the browser show blanks and line breaks as
-  // they are. Each line also ends with the tag <br>, for readers that ignore the style. The style hides the
-  // tag from all others.
+  // they are. Programs that ignore the style need a tag <br> at the end of each line. The style hides these
+  // tags, because a browser would otherwise show each line break twice.
   SetStyle("body { margin: 15px; font-family: monospace; white-space: pre; }\r\nbr { display: none; }");
   std::string list = HTTP_EscapeHtml(TheApp->DescribeErrors("\n"));
-  // Each step goes on behind the inserted tag and the line break, which are 5 characters.
+  // Inserts the tag in front of each line break. The search then goes on behind both, which are 5 characters
+  // together.
   for (std::size_t at = 0; (at = list.find('\n', at)) != std::string::npos; at += 5) list.insert(at, "<br>");
   Write(list);
   EndHtml();

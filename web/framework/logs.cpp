@@ -31,7 +31,8 @@ constexpr std::pair<std::string_view, std::string_view> views[] = {
     {"errors", "Error log"},
     {"history", "Log history"},
 };
-/// The mode in which the page shows a single log file. The field offers it only while such a file is shown.
+/// The mode in which the page shows a single log file. The field for the choice of a view offers this mode
+/// only while such a file is shown.
 constexpr std::string_view storedView = "stored";
 
 /// Returns the mode that the request asks for, or "live" for an unknown mode or none.
@@ -41,8 +42,8 @@ std::string ModeOf(const TWFhttpRequest& request) {
   return mode == storedView || std::ranges::find(names, mode) != names.end() ? mode : "live";
 }
 
-/// Cuts the first field off the front of a line and returns it. The field reaches up to the character `end`.
-/// Any such characters in front of the field are skipped.
+/// Cuts the first field off the front of a line and returns the field. The field reaches up to the character
+/// `end`, which is cut off as well. Any characters `end` in front of the field are skipped.
 std::string_view TakeField(std::string_view& line, char end) {
   line.remove_prefix(std::min(line.find_first_not_of(end), line.size()));
   const std::string_view field = line.substr(0, line.find(end));
@@ -60,6 +61,7 @@ struct LogLine {
   }
   [[nodiscard]] std::string HtmlTime() const { return HTTP_EscapeHtml(fmt::format("{} {}", date, time)); }
 
+  // The order of these members matters, because the constructor cuts them off the line one after the other.
   std::string_view date, time, channel, text;
 };
 
@@ -83,8 +85,8 @@ std::string WindowItem(std::string_view path, std::string_view window, std::size
 
 TWFhttpResult TWF_HTTP_HTML_Log_Activity::Handle(const TWFhttpRequest& request) {
   const bool mayDebug = request.accessLevel >= levelTWAdministrator;
-  // The button "Login" below leads here. The server then demands a login, and so the browser asks the user
-  // for one.
+  // The button "Login" below asks for this page with the argument "auth". The server then demands a login, so
+  // the browser asks the user for name and password.
   if (!mayDebug && !request.GetString("auth").empty()) return TWFhttpResult::unauthorised;
   const std::string mode = ModeOf(request);
 
@@ -105,10 +107,12 @@ TWFhttpResult TWF_HTTP_HTML_Log_Activity::Handle(const TWFhttpRequest& request) 
   Write(" </div>");
   EndNavbar();
 
+  // The page's script writes into this line, for example that the printer does not answer.
   Write("<div id='state' class='text-danger' role='status'></div>\r\n");
   Write(
       "<table id='log_table' style='width: 100%;'>"
       "<tbody id='log_tbody' style='display: block; height: 250px; overflow-y: scroll'>\r\n");
+  // In the mode "live" the page's script fills the table.
   if (mode == "errors") WriteErrors();
   if (mode == "history") WriteHistory();
   if (mode == storedView) {
@@ -130,11 +134,13 @@ void TWF_HTTP_HTML_Log_Activity::WriteViewChoice(std::string_view mode, const TW
   Write("<label class='control-label'>View:</label>\r\n");
   Write("<select class='form-control' id='mode' name='mode' onChange='document.view_mode.submit()'>\r\n");
   for (const auto& [value, label] : views) option(value, label);
+  // While the page shows a single log file, the field also has an item with the name of that file.
   if (mode == storedView) option(storedView, request.GetString("file", "Stored.log", /*stripQuotes=*/true));
   Write("</select>\r\n");
 }
 
 void TWF_HTTP_HTML_Log_Activity::WriteDownloads() {
+  // The downloads are named like a backup, so their names also tell the machine's model.
   std::string name, extensions;
   TheApp->GetBackupName(name, extensions);
   const auto button = [&](std::string_view prefix, std::string_view label) {
@@ -149,8 +155,10 @@ void TWF_HTTP_HTML_Log_Activity::WriteDownloads() {
 
 void TWF_HTTP_HTML_Log_Activity::WriteDebugWindows(int level) {
   constexpr std::string_view divider = "<li class='divider'></li>";
-  // In pixels: the width of one column of a monitor, and the height of one row.
+  // The width of a monitor's column and the height of its rows, in pixels.
   constexpr std::size_t columnWidth = 185, rowHeight = 18;
+  // Returns the name of a browser window, such as "AUTOmon (ELKfw)". The monitors of single drivers and
+  // controllers have windows with the name of their driver or controller.
   const auto named = [](std::string_view window) {
     return fmt::format("{} ({})", window, TheApp->programName);
   };
@@ -175,7 +183,7 @@ void TWF_HTTP_HTML_Log_Activity::WriteDebugWindows(int level) {
     Write(WindowItem(fmt::format("pdo_monitor?id={}", id), driver->Name(), columnWidth * groups.size(),
                      rowHeight * rows + 20, driver->Name()));
   }
-  // Each controller gets an item as well.
+  // Each PID controller gets an item as well.
   if (TWFpid::Count() > 0) Write(divider);
   for (int index = 0; const auto pid = TWFpid::CopyAt(index); ++index) {
     Write(WindowItem(fmt::format("pid_monitor?pid_index={}", index), pid->name, columnWidth, 300, pid->name));
@@ -187,7 +195,7 @@ void TWF_HTTP_HTML_Log_Activity::WriteErrors() {
   const TWFtextFile index(logErrorIndexPath);
   // The index has a line "FILE;LINE NUMBER;LOG LINE" for each error, and the newest is the last. The text of
   // the log line begins with "SetError:", which is not shown. Each row has a link to the error's line in its
-  // log file.
+  // log file. StripBrackets removes the angle brackets, which mark parts of a text for translation.
   for (const std::string& stored : std::views::reverse(index.lines)) {
     const std::string plain = TWFapp::StripBrackets(stored);
     std::string_view rest = plain;
@@ -206,7 +214,8 @@ void TWF_HTTP_HTML_Log_Activity::WriteErrors() {
 void TWF_HTTP_HTML_Log_Activity::WriteHistory() {
   const TWFtextFile index(logHistoryPath);
   // The index has a line "FILE;SIZE IN BYTES;NUMBER OF ERRORS;START TEXT" for each finished log file, and the
-  // newest is the last.
+  // newest is the last. The start text names the program's version, or says that the file continues an
+  // earlier one.
   for (const std::string& line : std::views::reverse(index.lines)) {
     tw::utils::StringVector fields;
     if (tw::utils::split(line, fields, ";") != 4) continue;
@@ -235,11 +244,14 @@ void TWF_HTTP_HTML_Log_Activity::WriteStoredLog(std::string_view file, int marke
   int row = 0;
   const TWFtextFile log(fmt::format("Logs/{}", file));
   for (const std::string& stored : log.lines) {
+    // The angle brackets, which mark parts of a text for translation, are not shown.
     const std::string plain = TWFapp::StripBrackets(plat::cut(stored, longestLine));
     const LogLine line(plain);
+    // A line that does not have the form of a log line, such as a damaged one, is left out.
     if (line.text.empty()) continue;
-    // The marked row has a yellow background. In all other rows the text of an error is red. The automation's
-    // own lines, which are on the channel "A.Loop", have brown text.
+    // The marked row has a yellow background. In all other rows the text of an error is red. The lines of the
+    // automation, which are on the channel "A.Loop", are an exception. When they tell of no error, their text
+    // is brown, and has no yellow background even in the marked row.
     const std::string_view style = row == markedRow ? "style='background-color:yellow;'" : "";
     std::string_view textStyle = style;
     if (line.text.find("SetError:") == line.text.npos) {
@@ -247,6 +259,8 @@ void TWF_HTTP_HTML_Log_Activity::WriteStoredLog(std::string_view file, int marke
     } else if (row != markedRow) {
       textStyle = "style='color:red;'";
     }
+    // The text of each row has an id, such as "l12", to which the links of the error list lead. These links
+    // have the numbers of the file's lines. The rows have the same numbers, unless a line was left out.
     Write(fmt::format("<tr>\r\n<td {0}>{1}</td><td {0}>{2}</td><td {3} id=l{4}>{5}</td>\r\n</tr>\r\n", style,
                       line.HtmlTime(), HTTP_EscapeHtml(line.channel), textStyle, row++,
                       HTTP_EscapeHtml(line.text)));
@@ -257,8 +271,9 @@ TWFhttpResult TWF_HTTP_JSON_Log_Debug::Handle(const TWFhttpRequest& request) {
   constexpr std::int64_t mostLines = 2048;  // in one reply
   const TWFlogger& logger = TWFlogger::Instance();
   const std::int64_t count = logger.LineCount(), index = std::max(request.GetInt("index", 0), 0);
-  // This client has followed an earlier run of the program, which had written more lines. A reply that is no
-  // JSON makes the page's script begin anew with line 0.
+  // A client whose index is above the number of lines has followed an earlier run of the program, which had
+  // written more lines. The client gets an empty HTML page, because a reply that is no JSON makes the page's
+  // script begin anew with line 0.
   if (index > count) {
     EndHtml();
     return TWFhttpResult::done;
@@ -270,11 +285,13 @@ TWFhttpResult TWF_HTTP_JSON_Log_Debug::Handle(const TWFhttpRequest& request) {
   BeginArray("log");
   for (std::int64_t number = std::max(index, count - mostLines); number < count; ++number) {
     TWFlogLine line;
-    // The log keeps only the latest lines. This one has just been overwritten.
+    // Only the latest lines are kept in memory. A line that newer ones have overwritten meanwhile is left
+    // out.
     if (!logger.ReadLine(static_cast<std::uint32_t>(number), line)) continue;
     BeginObject("entry");
     WriteText("time", TIME_Format(timeDate | timeOfDay | timeMillis, line.time, line.millis));
     WriteText("mod", logger.ChannelName(line.channel));
+    // The angle brackets, which mark parts of a text for translation, are not shown.
     WriteText("msg", TWFapp::StripBrackets(line.text));
     EndNode();
   }
@@ -284,7 +301,7 @@ TWFhttpResult TWF_HTTP_JSON_Log_Debug::Handle(const TWFhttpRequest& request) {
 }
 
 TWFhttpResult TWF_HTTP_BINARY_Log_Download::Handle(const TWFhttpRequest& request) {
-  // The archive is given up when the client has gone or the server is being closed.
+  // Making the archive can take two minutes, so it is given up when the server is being closed.
   std::optional<std::string> archive =
       TWFlogger::Instance().ZipLogs([&request] { return request.IsCalledOff(); });
   if (!archive) return TWFhttpResult::failed;

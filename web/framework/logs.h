@@ -15,11 +15,15 @@ class TWF_HTTP_HTML_Log_Activity : public TWFhttpview {
   // These functions write the parts of the page.
   /// Writes the field by which the reader chooses what the page shows.
   void WriteViewChoice(std::string_view mode, const TWFhttpRequest& request);
+  /// Writes the button that downloads all log files. When the program was started with "-MP", also writes a
+  /// button for the report of the print engine.
   void WriteDownloads();
   /// Writes the menu that opens the monitors, each in a browser window of its own. `level` is the access
   /// level of the client.
   void WriteDebugWindows(int level);
+  /// Writes a row for each error in the log files, with the newest first.
   void WriteErrors();
+  /// Writes a row for each finished log file, with the newest first.
   void WriteHistory();
   /// Writes the lines of a log file. The row with the number `markedRow`, counted from 0, gets a yellow
   /// background. No row has the number -1.
@@ -40,8 +44,8 @@ class TWF_HTTP_BINARY_Log_Download : public TWFhttpview {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The report of the print engine, if the program has one. The path is "/Meteor-NAME", where any NAME will
-/// do.
+/// The report of the print engine, a program that can run beside this one. ELKfw gets no such report, so the
+/// reply is empty. The path is "/Meteor-NAME", where any NAME will do.
 class TWF_HTTP_BINARY_Meteor_report : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -14,7 +14,7 @@
 #include "frameworklib/ui/monitors/pid_monitor.h"
 #include "platform/text.h"
 
-// What all monitors have in common
+// The base of all monitors' pages
 
 TWFhttpResult TWFmonitorPage::Handle(const TWFhttpRequest& request) {
   SetHead(
@@ -26,8 +26,8 @@ TWFhttpResult TWFmonitorPage::Handle(const TWFhttpRequest& request) {
       "<script src='js/jquery-3.3.1.min.js'></script>\r\n"
       "<link href='css/hud.css' rel='stylesheet'/>\r\n");
   const Feed feed = WriteMonitor(request);
-  // Each value comes with the id of the cell in which it is shown. The script asks for new values every 500
-  // ms.
+  // Every 500 ms the script asks for new values, at the address that `feed` names. Each value comes with the
+  // id of the cell in which it is shown.
   Write(
       fmt::format("</body><script>\r\n"
                   "function updatePage(url)\r\n"
@@ -69,7 +69,7 @@ TWFhttpResult TWF_HTTP_JSON_AUTOmonitorData::Handle(const TWFhttpRequest& /*requ
   return TWFhttpResult::done;
 }
 
-// The monitor of a controller
+// The monitor of a PID controller
 
 TWFmonitorPage::Feed TWF_HTTP_HTML_PIDmonitor::WriteMonitor(const TWFhttpRequest& request) {
   const int index = request.GetInt("pid_index", 0);
@@ -104,6 +104,8 @@ bool TWF_HTTP_JSON_PHASEmonitorData::ChangesSomething(const TWFhttpRequest& requ
 }
 
 TWFhttpResult TWF_HTTP_JSON_PHASEmonitorData::Handle(const TWFhttpRequest& request) {
+  // A GET asks for the present states of all state machines, and a POST switches the log of one of them. The
+  // POST needs a higher access level than the GET, so that level is checked here and not by the server.
   if (request.IsMethod("GET")) {
     TWFphaseMonitor::WriteJson(*this);
   } else if (request.IsMethod("POST")) {
@@ -111,12 +113,13 @@ TWFhttpResult TWF_HTTP_JSON_PHASEmonitorData::Handle(const TWFhttpRequest& reque
     SetContentType("application/json");
     if (!request.GetBody().empty()) SetLog(request.GetBody());
   }
+  // Any other method gets an empty HTML page. After JSON this call does nothing.
   EndHtml();
   return TWFhttpResult::done;
 }
 
 void TWF_HTTP_JSON_PHASEmonitorData::SetLog(const std::string& json) {
-  // In bytes. Longer names and values are cut.
+  // Names and values of the object are cut to this number of bytes.
   constexpr std::size_t longestText = 99;
   // The parser gives a flat list of tokens: first the object as a whole, then each name, followed by its
   // value.
@@ -135,15 +138,16 @@ void TWF_HTTP_JSON_PHASEmonitorData::SetLog(const std::string& json) {
   for (int i = 1; i < count; ++i) {
     const std::string_view key = textOf(i);
     if (key != "log_id" && key != "log_enable") {
-      // Only the name is skipped here. So the value behind it is taken for the next name, and reported as
-      // well.
+      // The value behind an unknown name is not skipped. So the loop takes the value for the next name, and
+      // the reply tells of both.
       WriteEscaped(fmt::format("Unexpected key: {}\n", key));
     } else if (++i < count) {
       (key == "log_id" ? id : enable) = textOf(i);
     }
   }
   if (!id || !enable) return;
-  // The number stays 0 when the text does not begin with one.
+  // The posted numbers count from 1, but those of the monitor from 0. `number` stays 0 when the text does not
+  // begin with a number.
   int number = 0;
   std::from_chars(id->data(), id->data() + id->size(), number);
   if (number > 0) TWFphaseMonitor::SetLog(number - 1, plat::equal_ignoring_case(*enable, "true"));

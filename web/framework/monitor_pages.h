@@ -2,9 +2,9 @@
 
 #include "frameworklib/http/resource.h"
 
-// These resources show the monitors of the automation in a browser. Each monitor has two of them: a page with
-// the labels, and one that gives the values as JSON. The script of the page asks for the values twice a
-// second and puts them into the cells of the page.
+// These resources show the monitors of the automation in a browser. Each monitor has two resources: one is a
+// page with the labels, and the other gives the values as JSON. The script of the page asks for the values
+// twice a second and puts them into the cells of the page.
 
 /// The base of the monitors' pages. It writes what all these pages have: their head, and the script that asks
 /// for the values.
@@ -19,7 +19,8 @@ class TWFmonitorPage : public TWFhttpresource {
     /// The function of jQuery that puts a value into its cell: "text", or "html" when the values are HTML.
     const char* setter = "text";
   };
-  /// Writes the title bar and the rows of the monitor, and returns where their values come from.
+  /// Writes the title bar and the rows of the monitor. Returns from where the page's script gets the values
+  /// for these rows.
   virtual Feed WriteMonitor(const TWFhttpRequest& request) = 0;
 
   /// Writes the title bar, which is a row of cells.
@@ -43,8 +44,8 @@ class TWF_HTTP_JSON_AUTOmonitorData : public TWFhttpview {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The monitor of a single controller. The argument "pid_index" is the controller's number in the order in
-/// which the controllers were registered, from 0.
+/// The monitor of a single PID controller. The argument "pid_index" is the controller's number in the order
+/// in which the controllers were registered, from 0.
 class TWF_HTTP_HTML_PIDmonitor : public TWFmonitorPage {
  public:
   [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return false; }
@@ -53,7 +54,7 @@ class TWF_HTTP_HTML_PIDmonitor : public TWFmonitorPage {
   Feed WriteMonitor(const TWFhttpRequest& request) override;
 };
 
-/// The values for the monitor of a controller. Takes the same argument as the monitor's page.
+/// The values for the monitor of a PID controller. Takes the same argument as the monitor's page.
 class TWF_HTTP_JSON_PIDmonitorData : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
@@ -71,7 +72,7 @@ class TWF_HTTP_HTML_PHASEmonitor : public TWFmonitorPage {
 
 /// The present states for the monitor of the state machines. This resource also takes a posted object like
 /// {"log_id": 1, "log_enable": true}, which switches the log of one state machine. Here the state machines
-/// count from 1. The client then needs the same access level as for the monitor's page.
+/// count from 1. A client that posts needs the same access level as for the monitor's page.
 class TWF_HTTP_JSON_PHASEmonitorData : public TWFhttpresource {
  public:
   [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& request) const override;
@@ -80,7 +81,8 @@ class TWF_HTTP_JSON_PHASEmonitorData : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
-  /// Switches a log as a posted object says. Writes into the reply what is wrong with the object.
+  /// Switches the log of one state machine on or off, as the posted object `json` says. Does nothing when
+  /// "log_id" or "log_enable" is missing. The reply tells of unknown names, and of a text that is no object.
   void SetLog(const std::string& json);
 };
 

@@ -13,7 +13,7 @@ namespace {
 /// The highest log level for which the title bar has a button. Drivers have levels up to 7.
 constexpr int highestLevelShown = 5;
 
-/// Returns the driver that the argument "id" names, or null.
+/// Returns the driver whose number is the argument "id", or null when there is no such driver.
 TWFdrvPtr DriverOf(const TWFhttpRequest& request) {
   return TheAutomation ? TheAutomation->GetDriver(request.GetInt("id", 0)) : nullptr;
 }
@@ -42,11 +42,14 @@ std::string TitleCells(const TWFdrv& driver, int id) {
         "<td class='{}' onclick='location.replace(\"pdo_monitor?id={}&{}\")'>&nbsp;{}&nbsp;</td>\r\n",
         isOn ? "on" : "off", id, argument, label);
   };
+  // The level says how much the driver logs. The button "LOG" sets the lowest level, 0, and is lit at every
+  // higher one.
   const int level = driver.debugLevel;
   button("LOG", level != 0, "log_level=0");
   for (int offered = 1; offered <= highestLevelShown; ++offered) {
     button(std::to_string(offered), offered == level, fmt::format("log_level={}", offered));
   }
+  // These two buttons switch the logs of the sent and of the received process data on or off.
   button("TX", driver.device->logTx, "toggle=tx");
   button("RX", driver.device->logRx, "toggle=rx");
   return html;
@@ -71,8 +74,9 @@ std::string RowOf(const TWFioCell& cell) {
                      IdOf(cell), cell.text);
 }
 
-/// Returns the value of the cell as it stands between the quotes of a JSON text. The page inserts the value
-/// as HTML, so a name from the driver's table is escaped for HTML too.
+/// Returns the value of the cell as it stands between the quotes of a JSON text. The page inserts values as
+/// HTML. So the text of a title, which is a name from the driver's table, is escaped for HTML too, although
+/// the page has no cell for it.
 std::string JsonOf(const TWFioCell& cell) {
   if (cell.kind == TWFioCell::title) return HTTP_EscapeScript(HTTP_EscapeHtml(cell.text));
   if (cell.IsBit()) return cell.value != 0 ? "\\u2B24" : "\\u25EF";
@@ -90,7 +94,8 @@ TWFmonitorPage::Feed TWF_HTTP_HTML_PDOmonitor::WriteMonitor(const TWFhttpRequest
   const TWFdrvPtr driver = DriverOf(request);
   if (driver) ChangeLogging(*driver, request);
   const std::vector<TWFioGroup> groups = driver ? UI_ReadIo(*driver) : std::vector<TWFioGroup>();
-  // A driver without process data gets a page without title bar and rows.
+  // A driver without a device or without process data has no groups. Its page has neither title bar nor rows.
+  // The tags that end the table are still written, and browsers ignore them.
   if (!groups.empty()) {
     SetTitle(fmt::format("PDOmonitor: {} ({})", driver->Name(), TheApp->programName));
     WriteTitleBar(TitleCells(*driver, id));

@@ -18,11 +18,13 @@ namespace {
 
 /// Returns true for "on", "off" and a number. A unit may follow the number, but no further digits. So "2,5"
 /// is refused. Without this test a parameter would take the 2 with which that text begins, and 0 for a text
-/// that begins with no number. That suits the panel's keyboard, but not a browser.
+/// that begins with no number. That is right only at the panel's keyboard, where the operator may still be
+/// typing.
 bool IsNumber(std::string_view text) {
   if (text == "on" || text == "off") return true;
   text = plat::trimmed_front(text);
   if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
+  // from_chars would also read "inf" and "nan", so the number has to begin with a digit or a point.
   if (text.find_first_of(".0123456789") != 0) return false;
   double number = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
@@ -50,7 +52,7 @@ std::string WhyRefused(const TWFparm& parameter) {
     default:
       break;
   }
-  // A parameter without limits has the same number for both.
+  // A parameter without limits has the same number as lower and upper limit.
   if (parameter.min() == parameter.max()) return "It must be a number.";
   return fmt::format("It must be a number from {} to {}.", parameter.FormatNumber(parameter.min()),
                      parameter.FormatNumber(parameter.max()));
@@ -64,6 +66,7 @@ std::string SetParameterFromWeb(TWFparm& parameter, std::string_view text) {
   if (parameter.IsEditing()) return "It is being changed on the panel.";
 
   const std::string before = parameter.Format(TWFparm::forDisplay);
+  // IsText is also true for an address, a time or a date. SetFromText refuses a text that is none.
   const bool isReadable = parameter.IsText() || IsNumber(text) || IsChoice(parameter, text);
   if (!isReadable || !parameter.SetFromText(text)) return WhyRefused(parameter);
   TWFlogger::Printf(0, "%s changed from %s to %s", parameter.name().c_str(), before.c_str(),
@@ -100,6 +103,7 @@ TWFhttpResult TWF_HTTP_JSON_Parameters_List::Handle(const TWFhttpRequest& /*requ
 }
 
 TWFhttpResult TWF_HTTP_CMD_Parameters_Set::Handle(const TWFhttpRequest& request) {
+  // A request without an argument names no parameter. So it is left to other resources.
   if (request.arguments.empty()) return TWFhttpResult::declined;
   // Only the first argument counts.
   const auto& [name, text] = request.arguments.front();
@@ -114,7 +118,8 @@ TWFhttpResult TWF_HTTP_CMD_Parameters_Set::Handle(const TWFhttpRequest& request)
 }
 
 TWFhttpResult TWF_HTTP_JSON_EventStream::Handle(const TWFhttpRequest& request) {
-  // The event stream asks for one channel at a time, and the path is the name of that channel.
+  // The event stream asks for one channel at a time, and the path is the name of that channel. This resource
+  // only has the texts for the channel of the parameters.
   if (request.path != SSE_ChannelName(sseParameters)) return TWFhttpResult::declined;
   std::string changes;
   for (const TWFparm* parameter : TWFparm::All()) {

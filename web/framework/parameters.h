@@ -37,10 +37,12 @@ class TWF_HTTP_CMD_Parameters_Set : public TWFhttpresource {
 
 /// Tells the browsers that follow the event stream which parameters have changed. The event stream asks this
 /// resource when a parameter may have changed. The resource then publishes the parameters that have changed
-/// since the last time, in the form of TWF_HTTP_JSON_Parameters_List. A new browser does not get the others,
-/// so it reads that list once its stream is open.
+/// since it was last asked, in the form of TWF_HTTP_JSON_Parameters_List. A new browser does not get the
+/// unchanged parameters, so it reads that whole list once its stream is open.
 class TWF_HTTP_JSON_EventStream : public TWFhttpview {
  protected:
+  /// Publishes the parameters that have changed since the last call. The event stream then sends them to the
+  /// browsers. It asks by a request whose path is the name of a channel, and does not use the reply.
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:

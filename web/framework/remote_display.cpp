@@ -16,13 +16,15 @@ TWFpointer PointerEvent(std::string_view name) {
 }  // namespace
 
 TWFhttpResult TWF_HTTP_HTML_RemoteDisplay::Handle(const TWFhttpRequest& request) {
-  // Without arguments the client gets the page itself.
+  // Without arguments the client gets the page itself. The page's script then sends the requests below.
   if (request.path.find('?') == std::string::npos) {
     SetContent(HTTP_LoadContent("remote.html"));
     return TWFhttpResult::done;
   }
+  // The number by which this browser names itself. When a browser that holds a touch asks for no more
+  // pictures, the panel ends the touch. So the panel has to know whose touch and whose picture this is.
   const int viewer = request.GetInt("viewer", 0);
-  // The touch is passed on first if the request also asks for a picture.
+  // A request can send a touch and also ask for a picture. The touch is then passed on first.
   if (request.HasArgument("mouse")) {
     UI_PostToTopWindow(PointerEvent(request.GetString("mouse", {}, /*stripQuotes=*/true)),
                        request.GetInt("x", 0), request.GetInt("y", 0), viewer);
@@ -31,6 +33,7 @@ TWFhttpResult TWF_HTTP_HTML_RemoteDisplay::Handle(const TWFhttpRequest& request)
     SetContentType("image/jpeg");
     SetBinary(jpeg_.Compress(UI_CopyTopWindow(viewer), pictureQuality));
   }
+  // A request that only sends a touch gets an empty HTML page. After a picture this call does nothing.
   EndHtml();
   return TWFhttpResult::done;
 }

@@ -15,6 +15,7 @@ class TWF_HTTP_HTML_RemoteDisplay : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
-  /// One object is enough for all browsers, because a resource answers one request at a time.
+  /// Turns the panel's pictures into JPEG. One object is enough for all browsers, because a resource answers
+  /// one request at a time.
   TWFjpegWriter jpeg_;
 };

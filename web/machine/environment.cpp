@@ -7,22 +7,22 @@
 
 namespace {
 
-/// One of the two values that a sample of the climate has.
+/// Names one of the two values that a sample of the climate has: its temperature or its humidity.
 using Value = std::uint8_t ClimateDay::Sample::*;
 constexpr Value temperature = &ClimateDay::Sample::temperature, humidity = &ClimateDay::Sample::humidity;
 
-/// Returns when the date of this day begins in UTC, in seconds since 1970.
+/// Returns the midnight (UTC) at which the date of this day begins, in seconds since 1970.
 std::int64_t Midnight(const ClimateDay& day) {
   return std::int64_t{day.day} * 24 * 3600;
 }
 
-/// Returns the average of a value over those quarters of an hour that have a sample. Returns 0 when the day
-/// has no sample.
+/// Returns the day's average temperature or humidity. `value` tells which of the two. Quarters of an hour
+/// without a sample don't count, and a day without any sample has the average 0.
 int Average(const ClimateDay& day, Value value) {
   int sum = 0, count = 0;
   for (const ClimateDay::Sample& sample : day.quarters) {
     sum += sample.*value;
-    // A value of 0 means that there is no sample.
+    // A value of 0 means that this quarter of an hour has no sample.
     count += sample.*value != 0;
   }
   return count > 0 ? sum / count : 0;
@@ -40,7 +40,8 @@ TWFhttpResult TWF_HTTP_XJ_Environment_Info::Handle(const TWFhttpRequest& request
   const Snapshot<ClimateDay> days = ReadEnvLog();
   const int last = static_cast<int>(days.size()) - 1, index = request.GetInt("index", last);
   if (index < 0 || index > last) return TWFhttpResult::failed;
-  // ReadHeadTemp counts from the last day: 0 is the last day itself, and -1 the day before.
+  // ReadHeadTemp counts from the last day: 0 is the last day itself, and -1 the day before. Without the
+  // log of the heads' temperatures it returns nothing, and the whole request fails.
   const std::vector<HeadTempSample> minutes = ReadHeadTemp(index - last);
   if (minutes.empty()) return TWFhttpResult::failed;
 
@@ -55,13 +56,15 @@ TWFhttpResult TWF_HTTP_XJ_Environment_Info::Handle(const TWFhttpRequest& request
   const int columns = HeadTempColumns;
   WriteInt("num_colors", columns);
   BeginArray("colors");
-  // These are the columns of the temperature records. When several colours share a head, each of them has a
-  // column, so there can be more columns than ink channels.
+  // The array "colors" has a place for each column of heads. Where several colours share a head, each of them
+  // counts as a column, so there can be more columns than the 8 ink channels. The first 8 places hold the
+  // colour codes of the ink channels, and all others hold 0.
   for (int column = 0; column < columns; ++column)
     WriteInt("c", column < inkChannelLimit ? InkChannelColour[column].load() : 0);
   EndNode();
   BeginArray("headtemp");
-  // A minute has 16 values in 1/100 °C: the temperatures of 8 columns of heads, and then their set points.
+  // A minute has 16 values in 1/100 °C, however many columns were counted above: the temperatures of 8
+  // columns of heads, and then their set points.
   for (const HeadTempSample& minute : minutes) {
     for (const std::int16_t value : minute) WriteInt("t", value);
   }
@@ -82,6 +85,7 @@ TWFhttpResult TWF_HTTP_XJ_Environment_Info::Handle(const TWFhttpRequest& request
   };
   writeQuarters("temperature", "t", temperature);
   writeQuarters("humidity", "h", humidity);
+  // Only a request without arguments gets the averages.
   if (request.path.find('?') == std::string::npos) {
     writeAverages("average_t", "t", temperature);
     writeAverages("average_h", "h", humidity);

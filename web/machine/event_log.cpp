@@ -17,8 +17,8 @@ namespace {
 constexpr const char* style = "tr td { padding: 5px !important; }";
 constexpr int dateAndMinutes = timeDate | timeHourMinute;
 
-/// Calls `use` for each event, beginning with the newest. Ends before the first event that is older than
-/// `since` (seconds since 1970), or after `most` events. Returns how many events there were.
+/// Calls `use` for each event of the log, beginning with the newest. Ends before the first event that is
+/// older than `since` (seconds since 1970), or after `most` events. Returns how often it has called `use`.
 int ForEachEvent(std::int64_t since, int most, const auto& use) {
   const EventLog log = ReadEventLog();
   int count = 0;
@@ -29,7 +29,7 @@ int ForEachEvent(std::int64_t since, int most, const auto& use) {
   }
   return count;
 }
-/// A value of `most` that leaves out nothing.
+/// With this value of `most`, ForEachEvent does not limit the number of events.
 constexpr int allEvents = std::numeric_limits<int>::max();
 
 /// The options that the settings page offers, with their labels.
@@ -53,12 +53,16 @@ bool IsFormField(const TWFhttpRequest::Argument& argument) {
                              [&](const char* start) { return argument.name.starts_with(start); });
 }
 
-/// Takes over the values of the settings page's form. The browser sends nothing for a box that is not ticked,
-/// so a missing argument means "off". Returns false when the reasons could not be saved.
+/// Stores what an administrator has entered in the form of the settings page: the options of the event log,
+/// and the reasons from which the operator chooses when he is asked why the machine has stood still. Returns
+/// false when the reasons could not be saved. The options are parameters, which are saved a little later by a
+/// thread of their own.
 bool StoreForm(const TWFhttpRequest& request) {
   for (const Option& option : options) {
     TWFparm& parameter = Parm(option.parameter);
-    // A number outside the limits is ignored, so the parameter keeps its value.
+    // An option without a unit is a tick box. The browser sends nothing for a box that is not ticked, so a
+    // missing argument means "off". All other options are numbers. A number outside the limits is ignored, so
+    // the parameter keeps its value.
     if (!option.unit) {
       parameter.SetFromText(request.GetString(parameter.name(), "off"));
     } else if (const int value = request.GetInt(parameter.name(), parameter.GetInt());
@@ -78,7 +82,7 @@ bool StoreForm(const TWFhttpRequest& request) {
   return SaveEventList();
 }
 
-/// Returns the HTML attribute that ticks a box, or nothing.
+/// Returns the HTML attribute that ticks a box, or an empty text when the option is off.
 const char* CheckedIf(bool isOn) {
   return isOn ? " checked" : "";
 }
@@ -107,6 +111,7 @@ TWFhttpResult TWF_HTTP_HTML_EventLog::Handle(const TWFhttpRequest& request) {
       "<tr><th>Date</th><th class='text-right'>Duration</th><th "
       "class='text-center'>Code</th><th>Description</th>"
       "<th>Notes</th><th class='text-right'>Position</th></tr>\r\n");
+  // The position of an event is the media counter at that moment.
   const int count = ForEachEvent(since, allEvents, [this](const EventLogRecord& event) {
     Write(fmt::format(
         "<tr><td>{}</td>\r\n<td class='text-right'>{}</td>\r\n<td class='text-center'>{:02}</td>\r\n"
@@ -125,8 +130,8 @@ TWFhttpResult TWF_HTTP_HTML_EventLog::Handle(const TWFhttpRequest& request) {
 }
 
 bool TWF_HTTP_HTML_EventLog_Settings::ChangesSomething(const TWFhttpRequest& request) const {
-  // A request with this path but without any field of the form must change nothing. Otherwise it would switch
-  // off all options and delete all reasons.
+  // The form is sent to "/setup_eventlog_apply". A request with this path but without any field of the form
+  // must change nothing. Otherwise it would switch off options and delete all reasons.
   return request.path.find("apply") != std::string::npos &&
          std::ranges::any_of(request.arguments, IsFormField);
 }
@@ -173,6 +178,8 @@ void TWF_HTTP_HTML_EventLog_Settings::WriteOptions() {
 void TWF_HTTP_HTML_EventLog_Settings::WriteReasons() {
   PanelTable("Reasons");
   Write("<tr><th>Code</th><th style='width: 100%'>Description</th><th>Notes</th></tr>\r\n");
+  // The page also has rows for reasons that are not in use yet. These have the code 0, which is shown as an
+  // empty field.
   for (int i = 0; const EventReason& reason : TheEventList.GetReasons()) {
     Write(fmt::format(
         "<tr><td><input type='text' name='CODE_{0}' size='2' maxlength='2' value='{1}'></td>\r\n"
@@ -191,6 +198,7 @@ TWFhttpResult TWF_HTTP_XJ_EventsLog::Handle(const TWFhttpRequest& request) {
   // out, because only the printer knows the time zone of its panel.
   const bool tellsDates = request.GetInt("dates", 0) != 0;
   BeginArray("TWevents");
+  // The client can tell from which time on it wants events, and how many it wants at most.
   ForEachEvent(request.GetInt("from_time", 0), request.GetInt("last", allEvents),
                [&](const EventLogRecord& event) {
                  BeginObject("Event");
@@ -198,6 +206,7 @@ TWFhttpResult TWF_HTTP_XJ_EventsLog::Handle(const TWFhttpRequest& request) {
                  if (tellsDates) WriteText("Date", TIME_Format(dateAndMinutes, event.time));
                  WriteInt("Code", event.code);
                  if (event.duration != 0) WriteInt("Duration", event.duration);
+                 // The position is the media counter at the event.
                  if (event.position != 0) WriteDouble("Meters", event.position);
                  if (!event.description.empty()) WriteText("Description", event.description);
                  if (!event.notes.empty()) WriteText("Notes", event.notes);

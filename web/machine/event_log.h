@@ -10,8 +10,8 @@ class TWF_HTTP_HTML_EventLog : public TWFhttpview {
 };
 
 /// The page "/setup_eventlog", on which an administrator sets the options of the event log. There he also
-/// enters the reasons from which the operator chooses when the machine stands still. The form of this page is
-/// sent back to this resource, which stores it.
+/// enters the reasons from which the operator chooses when he is asked why the machine has stood still. The
+/// browser sends the form of this page back to this resource, which stores the values.
 class TWF_HTTP_HTML_EventLog_Settings : public TWFhttpresource {
  public:
   bool ChangesSomething(const TWFhttpRequest& request) const override;

@@ -14,8 +14,8 @@
 
 namespace {
 
-/// The installed and the replaced heads. Both lists come from the same copy of the history, so no head is in
-/// both when one is replaced meanwhile.
+/// The installed and the replaced heads. Both lists come from the same copy of the history. So no head is
+/// in both lists, even if a head is being replaced at this moment.
 struct HeadLists {
   struct Installed {
     int channel, row;  ///< the place of the head, counted from 0
@@ -27,13 +27,15 @@ struct HeadLists {
     for (int channel = 0; channel < channels; ++channel) {
       for (int row = 0; row < rows; ++row) {
         const HeadHistoryRecord* const head = history->At(channel, row);
+        // A head that has told no serial number has the number 0, and is not listed as installed.
         if (head && head->serial != 0) installed.push_back({channel, row, head});
       }
     }
+    // A known head that stands in none of these places counts as replaced.
     replaced = history->Replaced(channels, rows);
   }
 
-  /// The lists below point into this copy.
+  /// The copy of the history that holds the records to which both lists point.
   const std::shared_ptr<const HeadHistory> history = GetHeadHistory();
   std::vector<Installed> installed;
   std::vector<const HeadHistoryRecord*> replaced;
@@ -44,7 +46,8 @@ std::string Cell(std::string_view text) {
   return fmt::format("<td>{}</td>", HTTP_EscapeHtml(text));
 }
 
-/// Returns two table cells: one with the colour of the ink, the other with its type.
+/// Returns two table cells: one with the colour of the ink, the other with its type, which is the name of the
+/// ink's waveform.
 std::string HeadInkCells(int colour, std::string_view type) {
   return fmt::format("<td class='text-left'>{}</td>\r\n{}", InkColourLabel(colour, ""), Cell(type));
 }
@@ -91,6 +94,7 @@ TWFhttpResult TWF_HTTP_XJ_Heads::Handle(const TWFhttpRequest& request) {
   const HeadLists lists;
   SetContentTypeByPath(request);
   BeginObject("PrintheadsHistory");
+  // The type of an ink is the name of its waveform.
   BeginArray("Installed");
   for (const auto& [channel, row, head] : lists.installed) {
     BeginObject("Head");

@@ -17,10 +17,11 @@ struct InkFigures {
   explicit InkFigures(const PrintJobRecord::Ink& ink);
 
   void Add(const InkFigures& more);
-  /// Writes the figures as the objects "Cleanings" and "Usage", which other programs read.
+  /// Writes the figures as the objects "Cleanings" (how many there were of each kind) and "Usage" (the ink
+  /// in ml), which other programs read.
   void Write(TWFhttpresource& reply) const;
 
   /// The number of soft, normal and strong cleanings.
   std::array<std::int64_t, cleaningKindCount> cleanings{};
-  double toPrint = 0, toClean = 0;  ///< ml
+  double toPrint = 0, toClean = 0;  ///< how much ink printing and cleaning have used, in ml
 };

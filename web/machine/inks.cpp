@@ -24,7 +24,8 @@ function GetPN(name, parm, def) {
   if (value !== null && value !== def) location.href = 'inkusage_setpn?' + parm + '=' + encodeURIComponent(value);
 })";
 
-/// Returns the parameter for the part number of the ink in this channel.
+/// Returns the parameter for the part number of the ink in this channel. `channel` counts from 0, as Parm
+/// expects it, although the names of these parameters count from 1.
 TWFparm& PartNumber(int channel) {
   return Parm("InkSet.Color%d.InkPartNumber", channel);
 }
@@ -45,12 +46,14 @@ struct InkRow {
   std::string htmlType;  ///< HTML for the column "Type"
 };
 
-/// Returns the type of a loaded ink as an HTML link. When the user clicks on the link, the page asks him for
-/// the part number of the ink.
+/// Returns the type of a loaded ink as an HTML link. The type is the name of the ink's waveform, followed by
+/// the ink's part number if there is one. When the user clicks on the link, the page asks him for a new part
+/// number.
 std::string LoadedType(const InkUsageEntry& ink, int channel) {
   const std::string number = InkChannelPartNumber[channel].get();
   std::string label = InkChannelWaveform[channel].get();
   if (!number.empty()) label += fmt::format(" (PN: {})", number);
+  // This parameter holds the same part number as InkChannelPartNumber.
   const TWFparm& parameter = PartNumber(channel);
   return fmt::format("<a href='#' onclick=\"GetPN('{}','{}','{}'); return false;\">{}</a>",
                      HTTP_EscapeScript(ink.name), parameter.name(),
@@ -85,7 +88,8 @@ bool TWF_HTTP_HTML_InkUsage::ChangesSomething(const TWFhttpRequest& request) con
 TWFhttpResult TWF_HTTP_HTML_InkUsage::Handle(const TWFhttpRequest& request) {
   if (ChangesSomething(request) && !request.arguments.empty()) {
     const auto& [name, value] = request.arguments.front();
-    // The argument has the name of a parameter. Only those for part numbers can be set here.
+    // The name of the argument is that of a parameter, and its value is the new value. Only the parameters
+    // for the inks' part numbers can be set here.
     for (int channel = 0; channel < inkChannelLimit; ++channel) {
       if (PartNumber(channel).name() != name) continue;
       const std::string refusal = SetParameterFromWeb(PartNumber(channel), value);
@@ -95,7 +99,8 @@ TWFhttpResult TWF_HTTP_HTML_InkUsage::Handle(const TWFhttpRequest& request) {
 
   const std::vector<InkUsageEntry> inks = GetInkUsage();
   // The loaded inks are listed in the order of their channels. An ink that several channels have is listed
-  // once, for the first of them.
+  // once, for the first of them. `loadedChannel` is that channel, counted from 1, or 0 for an ink that is not
+  // loaded.
   std::array<const InkUsageEntry*, inkChannelLimit> inkOfChannel{};
   std::vector<InkRow> loaded, unloaded;
   for (const InkUsageEntry& ink : inks) {
@@ -130,7 +135,7 @@ TWFhttpResult TWF_HTTP_XJ_InkUsage::Handle(const TWFhttpRequest& request) {
     if (!InkChannelInUse(channel)) continue;
     BeginObject("Ink");
     WriteText("Color", InkColourName(InkChannelColour[channel]));
-    WriteText("Type", InkChannelWaveform[channel].get());
+    WriteText("Type", InkChannelWaveform[channel].get());  // the name of the ink's waveform
     WriteBool("LowLevel", (InkChannelStatus[channel] & inkRunningOut) != 0);
     InkFigures(InkUsageOf(channel).value_or(InkUsageEntry())).Write(*this);
     EndNode();
@@ -143,11 +148,12 @@ TWFhttpResult TWF_HTTP_XJ_InkConfig::Handle(const TWFhttpRequest& request) {
   SetContentTypeByPath(request);
   BeginObject("InkConfig");
   BeginArray("inks");
+  // Channels without an ink are listed too, so an ink's place in the array tells its channel.
   for (int channel = 0; channel < HeadColumnCount(); ++channel) {
     const int colour = InkChannelColour[channel];
     BeginObject("Ink");
     WriteText("color", InkColourName(colour));
-    WriteText("type", InkChannelWaveform[channel].get());
+    WriteText("type", InkChannelWaveform[channel].get());  // the name of the ink's waveform
     WriteText("rgbcolor", WebInkColour(colour));
     EndNode();
   }

@@ -2,8 +2,9 @@
 
 #include "frameworklib/http/resource.h"
 
-/// The page "/inkusage", which tells how much of each ink the machine has used so far. A path like
-/// "/inkusage_setpn?InkSet.Color1.InkPartNumber=X" first sets the part number of the ink in that channel.
+/// The page "/inkusage", which tells how much of each ink the machine has used so far. The path
+/// "/inkusage_setpn?InkSet.Color1.InkPartNumber=X" first sets the part number of the ink in the first channel
+/// to X, and then shows the same page.
 class TWF_HTTP_HTML_InkUsage : public TWFhttpresource {
  public:
   [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& request) const override;

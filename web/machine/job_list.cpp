@@ -40,8 +40,7 @@ struct TimeRange {
     label = fmt::format("{} {:02}", names[months % 12], months / 12 % 100);
   }
 
-  /// Returns true when the time lies in the range. The midnight at the end of a month still belongs to that
-  /// month.
+  /// Returns true when the time lies in the range. The midnight between two months lies in both of them.
   [[nodiscard]] bool Holds(std::int64_t time) const { return end == 0 || (begin <= time && time <= end); }
 
   std::string label = "All";
@@ -74,17 +73,18 @@ std::string DurationOf(const PrintJobRecord& job) {
   return seconds != 0 ? JobDurationText(seconds) : "";
 }
 
-/// Returns how the job has ended. `errorSeparator` stands between the numbers of an error. Empty for idle
-/// time.
+/// Returns how the job has ended. `errorSeparator` stands between the numbers of an error. Returns an empty
+/// text for an entry that stands for the idle time between two jobs.
 std::string StatusOf(const PrintJobRecord& job, std::string_view errorSeparator) {
   if (IsIdleEntry(job)) return {};
   if (job.status == PrintJobRecord::Status::error) return "error #" + JobErrorText(job, errorSeparator);
   return std::string(JobStatusText(job.status));
 }
 
-// The CSV file
+// The next two functions serve to write the list as a CSV file.
 
-/// Returns the name of the job in quotes, with each quote inside the name doubled, as a CSV file needs it.
+/// Returns the name of the job in quotes, with each quote inside the name doubled, as a CSV file needs it. A
+/// job without a name gets one that is made from its number.
 std::string CsvName(const PrintJobRecord& job, int number) {
   if (job.name.empty()) return fmt::format("Job #{}", number);
   std::string field = "\"";
@@ -92,13 +92,17 @@ std::string CsvName(const PrintJobRecord& job, int number) {
   return field + '"';
 }
 
+/// Writes a CSV file with one line for each entry of the job list that begins in the time range. These are
+/// jobs, and idle times between two jobs. The amounts of ink are in litres.
 void WriteCsv(TWFhttpresource& file, const PrintJobs& jobs, const TimeRange& range) {
+  // With this type the browser saves the file, and does not show it.
   file.SetContentType("application/octet-stream");
   std::string csv = "Date,Name,Meters,Duration,Ink Used,Status\r\n";
   for (const int number : Matching(jobs, range, "")) {
     const PrintJobRecord& job = jobs[number];
     double millilitres = 0;
     for (const PrintJobRecord::Ink& ink : job.inks) millilitres += double{ink.inkToPrint} + ink.inkToClean;
+    // The numbers of an error are separated by '/', because a comma would begin a new column.
     csv += fmt::format("{},{},{},{},{:.3f},{}\r\n", DateOf(job), CsvName(job, number), MetresOf(job),
                        DurationOf(job), millilitres / 1000, StatusOf(job, "/"));
   }
@@ -106,7 +110,7 @@ void WriteCsv(TWFhttpresource& file, const PrintJobs& jobs, const TimeRange& ran
   file.Write(plat::any_from_utf8(csv));
 }
 
-// The page
+// What follows writes the list as an HTML page.
 
 constexpr const char* style =
     "tr td { padding-top:0px !important; padding-bottom:0px !important; padding-left:5px !important; }\r\n"
@@ -120,11 +124,11 @@ constexpr const char* clearMarkScript =
     "  mark.click(function() { field.val('').focus().trigger('input'); });\r\n"
     "});";
 
-/// What the reader has chosen to see.
+/// Which jobs the reader of the page has chosen to see.
 struct Choice {
-  int range;  ///< see TimeRange
-  std::string partOfName;
-  std::int64_t page;  ///< from 0
+  int range;               ///< number of the time range, see TimeRange
+  std::string partOfName;  ///< only jobs with this text in their names are listed; empty for all jobs
+  std::int64_t page;       ///< number of the page, from 0; each page has `rowsPerPage` jobs
 };
 
 /// Writes the bar at the top of the page, where the reader chooses which jobs he sees. `pages` is the number
@@ -138,7 +142,8 @@ void WriteNavbar(TWFhttpresource& page, const Choice& choice, std::int64_t pages
                     "onclick=\"location.href='{}'\"{}>{}</button>\r\n",
                     name, link, isEnabled ? "" : " disabled", caption));
   };
-  // The links to other pages of the list keep the time range, but not the text for the names.
+  // The links to other pages of the list keep the time range, but not the text for the names. So such a page
+  // shows jobs of all names again.
   const auto linkTo = [&](std::int64_t number) {
     return fmt::format("pjlist?current_page={}&time_range={}", number, choice.range);
   };
@@ -162,6 +167,9 @@ void WriteNavbar(TWFhttpresource& page, const Choice& choice, std::int64_t pages
   page.EndNavbar();
 }
 
+/// Writes the row of one job. An entry of the list that stands for the idle time between two jobs has no
+/// status, so its column "Status" only tells how many events there were. `number` is the entry's place in the
+/// list.
 void WriteRow(TWFhttpresource& page, const PrintJobRecord& job, int number) {
   std::string status = StatusOf(job, ",");
   if (IsIdleEntry(job)) {
@@ -170,6 +178,7 @@ void WriteRow(TWFhttpresource& page, const PrintJobRecord& job, int number) {
     status += fmt::format(" ({} events)", job.eventCount);
   }
   const std::string name = job.name.empty() ? fmt::format("Job #{}", number) : HTTP_EscapeHtml(job.name);
+  // The class "item" cuts a name that is too long for its column.
   page.Write(
       fmt::format("<tr><td>{}</td>\r\n<td{}><a href='jobs.html?id={}'>{}</a></td>\r\n"
                   "<td>{}</td>\r\n<td>{}</td>\r\n<td>{}</td>\r\n</tr>\r\n",
@@ -212,6 +221,7 @@ TWFhttpResult TWF_HTTP_HTML_PrintJob_List::Handle(const TWFhttpRequest& request)
   constexpr int presentMonth = 1;
   constexpr bool stripQuotes = true;
   const int range = ChosenTimeRange(request, rangeCount, presentMonth);
+  // The button "Export" of the page leads to a path like "/PrintedJobs-All.csv".
   if (request.path.starts_with("/PrintedJobs")) {
     WriteCsv(*this, GetPrintJobs(), TimeRange(range));
   } else {

@@ -38,8 +38,8 @@ bool TellsActiveRows(const PrintJobRecord& job) {
   return job.activeRows != 0 && HeadRowCount > 1;
 }
 
-/// Returns the fire density in percent. The record has a code for it: 0 is 100 %, and each step more is 25 %
-/// less.
+/// Returns the fire density in percent. This is one of the settings with which the heads were fired. The
+/// record has a code for it: 0 is 100 %, and each step more is 25 % less.
 int FireDensityOf(const PrintJobRecord& job) {
   return std::max(0, 100 - 25 * job.fireDensity);
 }
@@ -62,7 +62,7 @@ const char* EnabledIf(bool isEnabled) {
 }  // namespace
 
 const std::vector<EventLogRecord>& JobEvents::Of(const PrintJobRecord& job) {
-  // `firstEvent` is the record before the first event of the job.
+  // `firstEvent` is the index of the log's record before the first event of the job.
   const std::int64_t first = std::int64_t{job.firstEvent} + 1;
   // The events that were read last are returned again if they are still those of this job. For this their
   // place in the log and their number have to agree. The start time has to agree as well, because after a
@@ -72,16 +72,18 @@ const std::vector<EventLogRecord>& JobEvents::Of(const PrintJobRecord& job) {
   const EventLog log = ReadEventLog();
   const std::int64_t end = std::min<std::int64_t>(first + job.eventCount, log.size());
   jobStart_ = job.startTime;
+  // The record of the job comes from a file, which could name a place before the beginning of the log.
   first_ = std::max<std::int64_t>(first, 0);
   events_.clear();
   for (std::int64_t i = first_; i < end; ++i) events_.push_back(log[i]);
   return events_;
 }
 
-// Records for other programs
+// The functions that follow write the records of jobs for other programs.
 
 void TWFjobResource::WriteJobInfo(const PrintJobRecord& job, std::int64_t endTime) {
   BeginObject("TWjobinfo");
+  // Clients have to decode the name and the UUID, because these two texts are URL-encoded.
   WriteText("Name", HTTP_UrlEncode(job.name));
   WriteIfAny(*this, "UUID", HTTP_UrlEncode(job.uuid));
   WriteStatus(*this, job);
@@ -155,7 +157,9 @@ TWFhttpResult TWF_HTTP_XJ_Status::Handle(const TWFhttpRequest& request) {
   BeginObject("TWstatus");
   WriteText("StatusString", PRINT_GetStatusText());
   WriteUInt("CurrentTime", now);
-  // The reply gives the present time as the end of the job, also when the job is over.
+  // Until the first job since the program's start, the record has the start time 0. The reply gives the
+  // present time as the end of the job, even when the job is over. Clients get the real end of a job from
+  // "/json/jobid".
   if (MachineState == MachineStateCode::ready && job.startTime != 0) WriteJobInfo(job, now);
   EndNode();
   return TWFhttpResult::done;
@@ -164,8 +168,8 @@ TWFhttpResult TWF_HTTP_XJ_Status::Handle(const TWFhttpRequest& request) {
 TWFhttpResult TWF_HTTP_XJ_JobDetails::Handle(const TWFhttpRequest& request) {
   const std::string& path = request.path;
   int number = request.GetInt("id", 0);
-  // A number in the path counts more than the argument. When no number follows the dash, it stays -1, which
-  // no job has.
+  // The number of the job stands in the path, as in "/xml/jobid-7", or else in the argument "id". When no
+  // number follows the dash, `number` stays -1, which is the number of no job.
   if (const std::size_t dash = path.find('-'); dash != path.npos) {
     number = -1;
     std::from_chars(path.data() + dash + 1, path.data() + path.size(), number);
@@ -182,8 +186,9 @@ TWFhttpResult TWF_HTTP_XJ_JobList::Handle(const TWFhttpRequest& request) {
   const int from = request.GetInt("from_id", -1);
   SetContentTypeByPath(request);
   BeginArray("TWjoblist");
+  // With "from_id" the list has the jobs with the numbers from "from_id" to "last" - 1. Without "from_id" the
+  // list begins with the newest job, and "last" is how many jobs the client wants.
   for (int i = std::max(from, 0); i < last; ++i) {
-    // Without "from_id" the list is walked from its end.
     const int number = from == -1 ? count - 1 - i : i;
     const PrintJobRecord& job = jobs[number];
     BeginObject("Job");
@@ -199,18 +204,23 @@ TWFhttpResult TWF_HTTP_XJ_JobList::Handle(const TWFhttpRequest& request) {
   return TWFhttpResult::done;
 }
 
-// Texts for our own pages
+// The functions below write the texts about a job for our own web pages.
 
 TWFhttpResult TWF_HTTP_JSON_PrintJob_Details::Handle(const TWFhttpRequest& request) {
   const PrintJobs jobs = GetPrintJobs();
   const int number = request.GetInt("id", -1);
+  // When the client names no job of the list, it gets the job that is being printed or was printed last.
+  // Until the first job since the program's start, that record has the start time 0.
   const PrintJobRecord job = number >= 0 && number < std::ssize(jobs) ? jobs[number] : CurrentJobRecord.get();
 
   SetContentType("application/json");
   BeginObject("Job");
   WriteText("machine_status", PRINT_GetStatusText());
   WriteInt("jobs_count", std::ssize(jobs));
+  // An idle entry of the list stands for the time between two jobs.
   WriteText("idle_entry", IsIdleEntry(job) ? "true" : "false");
+  // These three values tell the scripts of our pages whether to offer the buttons that switch the printer
+  // off, abort the job and pause it.
   WriteText("power_off", Parm("Devices.Enable.PowerControl").IsOn() ? EnabledIf(PowerOffAllowed) : "hidden");
   WriteText("abort_job", EnabledIf(JobRuns()));
   WriteText("pause_job", EnabledIf(JobRuns()));
@@ -239,12 +249,12 @@ void TWF_HTTP_JSON_PrintJob_Details::WriteProgress(const PrintJobRecord& job, in
   // `swathes` is 0 for a job that is over, and then its progress is 0 as well.
   const std::int64_t swathes = job.status == Status::inProgress ? JobSwathes.load() : 0;
   WriteInt("job_progress", swathes != 0 ? std::int64_t{PrintedSwathes} * 100 / swathes : 0);
-  // PRINT_GetProgress tells how much of the job has been received, in percent.
+  // PRINT_GetProgress returns how much of the job was sent to the heads so far, in percent.
   if (swathes != 0 && accessLevel >= levelTWAdministrator) WriteInt("buffer_value", PRINT_GetProgress());
 }
 
 void TWF_HTTP_JSON_PrintJob_Details::WriteTimes(const PrintJobRecord& job) {
-  // A job that is still running is measured up to now.
+  // The time of a job that is still running, or whose end was not recorded, is measured up to now.
   const std::int64_t until =
       job.status != Status::inProgress && job.endTime != 0 ? job.endTime : plat::now().seconds;
   WriteText("start_time", TIME_Format(timeDate | timeOfDay, job.startTime));

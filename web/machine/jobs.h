@@ -38,8 +38,8 @@ class TWFjobResource : public TWFhttpview {
   JobEvents events_;
 };
 
-/// The status of the machine as text. While the machine is ready, also the record of the job that is being
-/// printed or was printed last.
+/// The status of the machine as text. While the machine is ready, the reply also has the record of the job
+/// that is being printed or was printed last.
 class TWF_HTTP_XJ_Status : public TWFjobResource {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
@@ -60,14 +60,16 @@ class TWF_HTTP_XJ_JobList : public TWFhttpview {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// A job as texts for our own web pages. The argument "id" is the number of the job. Without it, or when no
-/// job has that number, the reply is about the job that is being printed or was printed last. The reply also
-/// tells which commands the machine would take now.
+/// A job as texts for our own web pages. The argument "id" is the number of the job. Without this argument,
+/// or when no job has that number, the reply is about the job that is being printed or was printed last. The
+/// reply also tells which commands the machine would take now.
 class TWF_HTTP_JSON_PrintJob_Details : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
+  /// Writes how much of the job is printed, in percent. While the job is in progress, a client with at least
+  /// the access level of a TW-Administrator also learns how much of the job was sent to the heads.
   void WriteProgress(const PrintJobRecord& job, int accessLevel);
   void WriteTimes(const PrintJobRecord& job);
   void WriteSettings(const PrintJobRecord& job);

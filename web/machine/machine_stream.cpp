@@ -18,12 +18,13 @@ TWFhttpResult TWF_HTTP_JSON_MachineStream::Handle(const TWFhttpRequest& request)
   const std::pair<int, TWFhttpresource*> sources[] = {
       {sseStatus, &status_}, {sseInks, &inks_}, {sseHeads, &heads_}};
   for (const auto& [channel, source] : sources) {
-    // The event stream asks for one channel at a time, and the path is the name of that channel.
     if (request.path != SSE_ChannelName(channel)) continue;
-    // An empty request comes from nobody, so it has no login.
+    // All browsers get the same text. An empty request has no login, so the text is the one that a client
+    // without a login gets.
     const TWFhttpReply reply = source->Invoke({});
     if (reply.result == TWFhttpResult::done) SSE_PublishChannel(channel, reply.body);
     return reply.result;
   }
+  // The base class publishes the parameters that have changed.
   return TWF_HTTP_JSON_EventStream::Handle(request);
 }

@@ -58,8 +58,8 @@ TWFhttpResult TWF_HTTP_HTML_MainMenu::Handle(const TWFhttpRequest& /*request*/) 
           spacer,
           {"Access control", "access"},
       });
-  // The Navigo unit is a device of its own at the machine's data port. This program has no pages for it, so
-  // requests for "/navigo/" get files of the folder "Http".
+  // The Navigo unit is a device of its own, through which print data can come. This program has no pages for
+  // the unit. So a link of this section leads somewhere only if the folder "Http" has a file with its path.
   if (Parm("Devices.Enable.Navigo").IsOn()) {
     WriteSection(*this, "Navigo", "picture",
                  {
@@ -69,7 +69,8 @@ TWFhttpResult TWF_HTTP_HTML_MainMenu::Handle(const TWFhttpRequest& /*request*/) 
                      {"Parameters", "navigo/parameters"},
                  });
   }
-  // The dryer's program has a web server of its own. This server passes requests for "/calorx/" on to it.
+  // The dryer's program has a web server of its own. ELKfw's web server passes requests for "/calorx/" on to
+  // the dryer's.
   if (MODEL_GetOption() == dryerProgram) {
     WriteSection(*this, "CalorX", "fire",
                  {

@@ -35,8 +35,8 @@ bool TWF_HTTP_HTML_Printer_Info::ChangesSomething(const TWFhttpRequest& request)
 }
 
 TWFhttpResult TWF_HTTP_HTML_Printer_Info::Handle(const TWFhttpRequest& request) {
-  // The server asks this resource for all paths that begin with "/info". Only "/info.html" and "/info_set?"
-  // are answered here.
+  // The server asks this resource for all paths that begin with "/info". This resource answers "/info.html",
+  // and paths that begin with "/info_set?". All other paths are left to other resources.
   if (ChangesSomething(request)) {
     const bool isName = request.path.find("PrinterName") != std::string::npos;
     const TWFhttpResult result = isName ? Rename(request) : SetNumbers(request);
@@ -48,6 +48,7 @@ TWFhttpResult TWF_HTTP_HTML_Printer_Info::Handle(const TWFhttpRequest& request) 
   SetScript(pageScript);
   Body("root", "fluid");
   Navbar("Printer info");
+  // The bar has no buttons on this page, so its group of buttons is empty.
   Write("<div class=\"form-group\">\r\n</div>\r\n");
   EndNavbar();
   Write("<div class=\"row\">\r\n<div class=\"col-xs-6\">\r\n");
@@ -112,8 +113,12 @@ void TWF_HTTP_HTML_Printer_Info::WriteUsage() {
   TableRow("Installation date:", "%s",
            TIME_Format(timeDateLongYear, MachineIdentity.get().installationDate).c_str());
   TableRow("Power cycles:", "%d", counters.powerCycles);
+  // The hours since the last full day are written like a time of day. They are written in UTC, because local
+  // time would add the hours of the time zone.
   TableRow("Power on time:", "%d days %s hours", counters.powerOnTime / day,
            TIME_Format(timeOfDay, counters.powerOnTime % day, /*milliseconds=*/0, /*utc=*/true).c_str());
+  // `validOnly` leaves out the entries without a start time, and those whose name begins with '#', such as
+  // idle times.
   TableRow("Printed jobs:", "%zu", GetPrintJobs(/*validOnly=*/true).size());
   TableRow("Printed meters:", "%.2f linear / %.2f square", counters.printedLength, counters.printedArea);
   TableRow("Carriage scans:", "%d / %.2f meters", counters.carriageScans, counters.carriageTravel / 1000);
@@ -144,8 +149,8 @@ TWFhttpResult TWF_HTTP_XJ_Printer_Usage::Handle(const TWFhttpRequest& request) {
   WriteText("InstallationDate", TIME_Format(timeDateLongYear, MachineIdentity.get().installationDate));
   WriteInt("PowerCycles", counters.powerCycles);
   WriteInt("PowerOnTime", counters.powerOnTime);
-  // This number counts all entries of the job list. The page leaves some of them out, such as those for idle
-  // time.
+  // This number counts all entries of the job list. The page "/info.html" leaves some of them out, such as
+  // those for the idle time between two jobs.
   WriteUInt("PrintedJobs", GetPrintJobs().size());
   WriteDouble("PrintedLinearMeters", counters.printedLength);
   WriteDouble("PrintedSquareMeters", counters.printedArea);

@@ -13,9 +13,9 @@ class TWF_HTTP_HTML_Printer_Info : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
-  // These two take over what the user has entered. They return `done`, or the result with which the request
-  // ends without the page.
-  /// Changes the name of the machine. Only administrators may do this.
+  // Rename and SetNumbers store what the user has entered. They return `done` on success. Any other result
+  // ends the request, and the user does not get the page.
+  /// Changes the name of the machine. Only administrators and higher accounts may do this.
   [[nodiscard]] TWFhttpResult Rename(const TWFhttpRequest& request);
   /// Sets the manufacturing ID and the order number, as far as the request has them. Only TW-Administrators
   /// and developers may do this.

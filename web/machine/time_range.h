@@ -11,7 +11,7 @@
 /// Returns the number of the period that the request asks for. Returns `otherwise` when the request names
 /// none of the `count` periods.
 [[nodiscard]] int ChosenTimeRange(const TWFhttpRequest& request, std::size_t count, int otherwise);
-/// Writes the field. `labels` are the names of the periods, and `chosen` is the present one. When the reader
-/// chooses another period, the browser sends the form that the field is in. The labels are not escaped, so
-/// they have to be constants.
+/// Writes the field "Time range". `labels` are the names of the periods, and `chosen` is the number of the
+/// period that the page shows now. When the reader chooses another period, the browser sends the form that
+/// the field is in. The labels are not escaped, so they have to be constants.
 void WriteTimeRangeField(TWFhttpresource& page, std::span<const std::string> labels, int chosen);

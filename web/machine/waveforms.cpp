@@ -29,19 +29,19 @@ std::optional<std::string> Argument(const TWFhttpRequest& request, std::string_v
   return request.GetString(name, {}, stripQuotes);
 }
 
-/// Returns the bytes of a waveform file with the values of the request. A file has one byte for each value.
-/// The byte is ten times the value, and is scrambled.
+/// Returns the bytes of a waveform file with the values that the request has as arguments. A file has one
+/// byte for each value. The byte is ten times the value, and is scrambled.
 std::string FileOfValues(const TWFhttpRequest& request) {
-  // A decimal fraction can become a little smaller when it is stored as a binary number. Then a value would
-  // lose a whole tenth when the digits behind the tenths are cut off. This small number, which is added
-  // before, prevents that.
+  // A decimal fraction can become a little smaller when it is stored as a binary number. The value would then
+  // lose a whole tenth, because the digits behind the tenths are cut off. To prevent that, this small number
+  // is added first.
   constexpr double lostInBinary = 1e-6;
   Waveform waveform;
   for (std::size_t i = 0; i < waveformSize; ++i) {
     const double tenths = request.GetDouble("V" + std::to_string(i), 0) * 10;
     const auto whole =
         plat::to_integer<std::int64_t>(std::trunc(tenths + std::copysign(lostInBinary, tenths)));
-    // A byte has no room for values above 25.5, so they begin anew at 0.
+    // A byte has no room for values above 25.5. These begin anew at 0, so 25.6 is stored as 0.
     waveform[i] = static_cast<std::uint8_t>(whole.value_or(0));
   }
   // The same function scrambles and descrambles.
@@ -49,8 +49,8 @@ std::string FileOfValues(const TWFhttpRequest& request) {
   return {waveform.begin(), waveform.end()};
 }
 
-/// Returns the bytes of a waveform file that was exported as text. There each byte is a decimal number, and
-/// any other characters part the numbers.
+/// Returns the bytes of a waveform file that was exported as text. The text has a decimal number for each
+/// byte, and any other characters separate the numbers.
 std::string BytesOfText(std::string_view text) {
   std::string bytes;
   bool isInNumber = false;
@@ -76,8 +76,9 @@ struct File {
   std::string name, bytes;
 };
 
-/// Returns the waveform under test that a client has sent as a file. `name` ends with ".txt" for a file that
-/// was exported as text. It is then stored as a waveform file, with the ending ".wf".
+/// Returns the file that a client has sent, ready to be stored among the waveforms that are only tried out.
+/// When `name` ends with ".txt", the client has sent a waveform that was exported as text. The text is then
+/// turned into the bytes of a waveform file, and the ending into ".wf". Bytes after the 224th are dropped.
 File Imported(const std::string& name, std::string_view body) {
   constexpr std::string_view text = ".txt";
   File file =
@@ -118,6 +119,14 @@ bool TWF_HTTP_HTML_Waveform_Editor::ChangesSomething(const TWFhttpRequest& reque
                              [&](const char* name) { return request.HasArgument(name); });
 }
 
+/// Does what the arguments of the request ask for, and replies with the page. NAME is the name of a
+/// waveform's file, and the values of the waveform are the arguments "V0" to "V223":
+/// - "save=NAME" stores the values as a waveform under test,
+/// - "commit=NAME" installs the values as a waveform,
+/// - "export=NAME" replies with the values as a file, in place of the page,
+/// - "file=NAME" stores the file in the request's body as a waveform under test,
+/// - "upload=CHANNEL&name=NAME" gives an ink channel (counted from 0) a stored waveform, and sends the
+///   waveform to the heads of this channel.
 TWFhttpResult TWF_HTTP_HTML_Waveform_Editor::Handle(const TWFhttpRequest& request) {
   const auto save = Argument(request, "save"), commit = Argument(request, "commit");
   const auto exported = Argument(request, "export");
@@ -129,6 +138,7 @@ TWFhttpResult TWF_HTTP_HTML_Waveform_Editor::Handle(const TWFhttpRequest& reques
   // The name's ending tells what kind of file this is. Without an ending the request is left to other
   // resources.
   if (imported && imported->find('.') == std::string::npos) return TWFhttpResult::declined;
+  // The name for an export is not checked, because the program stores no file under that name.
   for (const auto& name : {imported, save, commit, uploaded}) {
     if (name && !IsWaveformName(*name)) return Unprocessable("That is no name for a waveform.");
   }
@@ -140,10 +150,11 @@ TWFhttpResult TWF_HTTP_HTML_Waveform_Editor::Handle(const TWFhttpRequest& reques
   if (commit) file = {waveformFolder, *commit, FileOfValues(request)};
   if (save) file = {testWaveformFolder, *save, FileOfValues(request)};
   if (file && file->bytes.size() < waveformSize) return Unprocessable("The file has fewer than 224 values.");
-  // An imported file is not committed. It is only kept for good when the user saves or installs it from the
-  // page.
+  // Only "save" and "commit" keep the file for good on a write-protected disk. An imported file is gone there
+  // after the next restart, unless the user saves or installs it from the page.
   if (file && !Store(*file, save || commit)) return Unprocessable("The waveform cannot be stored.");
-  // This offers an installed waveform as a choice for the ink channels.
+  // LoadInks reads the names of the installed waveforms anew, so that a new one can be chosen for the ink
+  // channels.
   if (save || commit) LoadInks();
 
   if (uploaded && !FindWaveform(*uploaded)) return Unprocessable("There is no such waveform.");
@@ -168,7 +179,7 @@ TWFhttpResult TWF_HTTP_JSON_Waveform_List::Handle(const TWFhttpRequest& /*reques
     std::ranges::sort(files, {}, &SYS_FileEntry::name);
     BeginArray(array);
     for (const SYS_FileEntry& file : files) {
-      // An empty file holds no waveform.
+      // An empty file holds no waveform. Files with ".txt.wf" in their names are left out too.
       if (file.size != 0 && file.name.find(".txt.wf") == std::string::npos) WriteText("file", file.name);
     }
     EndNode();

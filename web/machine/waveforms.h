@@ -4,13 +4,8 @@
 
 /// The page "/wfedit", on which a developer edits waveforms. A waveform is a table of 224 values, which gives
 /// the pulses that drive a head for one ink. An installed waveform can be chosen for the ink channels, while
-/// one under test is kept in a folder of its own. The arguments of a request tell what to do. NAME is the
-/// name of a file, and the values are the arguments "V0" to "V223":
-/// - "save=NAME" stores the values as a waveform under test,
-/// - "commit=NAME" installs the values,
-/// - "export=NAME" sends the values back as a file,
-/// - "file=NAME" stores the file in the request's body as a waveform under test,
-/// - "upload=CHANNEL&name=NAME" gives the ink channel, from 0, a stored waveform, and sends it to the heads.
+/// one under test is kept in a folder of its own. The page's buttons send their requests to this resource
+/// too. The comment of `Handle` in waveforms.cpp lists the arguments of these requests.
 class TWF_HTTP_HTML_Waveform_Editor : public TWFhttpresource {
  public:
   bool ChangesSomething(const TWFhttpRequest& request) const override;
