@@ -19,7 +19,7 @@ constexpr std::size_t longestName = 31;
 /// that cuts a long text. The logger cuts between two characters, while vsnprintf could cut within one.
 using LogText = std::array<char, 2 * TWFlogger::longestMessage>;
 
-/// Returns the key with this name, or null. Letter case does not count.
+/// Returns the row of a driver's table that has this name, or null. Letter case does not count.
 template <class Key>
 [[nodiscard]] const Key* FindKey(std::span<const Key> keys, std::string_view name) {
   const auto found =
@@ -41,8 +41,8 @@ void FieldDriver::DescribeIo(std::span<const io::Row> rows) {
   constexpr std::string_view placeholder = "{}";
   std::vector<TWFio> table;
   for (const io::Row& row : rows) {
-    // A row without a count describes one field, so it is taken as it is. A row with a count describes a run
-    // of fields, whose names differ only in the number.
+    // A row without a count is taken as it is: a heading, the beginning of an object, or a single field. A
+    // row with a count describes a run of fields, whose names differ only in the number.
     if (row.count == 0) table.push_back({row.code, std::string(row.name)});
     for (int i = 0; i < row.count; ++i) {
       const int number = row.first + i * row.step;
@@ -61,7 +61,8 @@ void FieldDriver::OfferChannels(ChannelKind kind, ACC_IMAGE& image, Channels cha
 }
 
 std::optional<FieldDriver::Place> FieldDriver::FindChannel(ChannelKind kind, int module, int channel) const {
-  // In an image a digital channel takes one bit, and an analog channel a word of 16 bits.
+  // An image holds the eight bytes of one process-data object. A digital channel takes one bit of the image,
+  // and an analog channel a word of 16 bits.
   const int width = kind == analogIn || kind == analogOut ? 16 : 1;
   for (const auto& [offered, image, channels] : offers_) {
     if (offered != kind || (channels.module != Channels::anyModule && channels.module != module)) continue;
@@ -97,12 +98,14 @@ void FieldDriver::BindAnalogOut(int module, int channel, TWFanalog variable) {
   AddOutputWord(*place->image, place->field, variable);
 }
 
-// Keys
+// Settings and questions
 
 std::optional<bool> FieldDriver::Configure(std::span<const ConfigKey> keys, std::string_view name,
                                            TWFvalues values) {
   const ConfigKey* const key = FindKey(keys, name);
   if (key == nullptr) return std::nullopt;
+  // `About` adds the setting's name to the values. When a value is missing or wrong, the log can then name
+  // the setting.
   return key->act(*this, values.About(key->name, logChannel));
 }
 
@@ -166,6 +169,7 @@ bool FieldDriver::WriteIfChanged(KeptObject& kept, std::int64_t value) {
 
 void FieldDriver::Log(LogLevel level, const char* format, ...) const {
   if (!Logs(level)) return;
+  // TWFlogger::Printf can't take the list of arguments, so it gets the finished text.
   LogText text;
   std::va_list arguments;
   va_start(arguments, format);
@@ -179,7 +183,7 @@ void FieldDriver::LogBits(LogLevel level, std::string_view prefix, std::uint32_t
   if (!Logs(level)) return;
   LogText text{};
   std::size_t length = 0;
-  // Copies as much of the part as there is room for. The last byte of the text stays 0, which ends the text.
+  // Appends as much of `part` as there is room for. The last byte of the text stays 0, which ends the text.
   const auto append = [&](std::string_view part) {
     length += part.copy(text.data() + length, text.size() - 1 - length);
   };
@@ -195,8 +199,8 @@ void FieldDriver::LogBits(LogLevel level, std::string_view prefix, std::uint32_t
 // Requests
 
 void FieldDriver::Refuse(int axis, const Request& request) {
-  // One error for each kind of motion, in the order of TWFmotion. The last is for requests of a driver's own
-  // kind, which have no error of their own.
+  // One error for each kind of motion, in the order of TWFmotion. The last kind is a request of the driver's
+  // own, which has no error of its own and so gets the error of a move.
   constexpr TWFdriverError notStarted[] = {errorHomeNotStarted, errorMoveNotStarted, errorTorqueNotStarted,
                                            errorJogNotStarted, errorMoveNotStarted};
   Finish(axis, request.ticket, notStarted[static_cast<int>(request.motion)]);

@@ -1,8 +1,8 @@
 #pragma once
 
-// A driver's settings (SetConfig) and questions (GetInfo) are called by names, the keys. Here is what a
-// driver needs to write its keys as a table. Each row names a member of the driver, or holds a lambda without
-// captures whose first parameter is the driver:
+// A driver's settings (SetConfig) and questions (GetInfo) are called by names. Here is what a driver needs to
+// write its settings and questions as tables. Each row names a member of the driver, or holds a lambda
+// without captures whose first parameter is the driver:
 //
 //   bool Heater::SetConfig(std::string_view name, TWFvalues values) {
 //     static constexpr ConfigKey keys[] = {
@@ -13,10 +13,11 @@
 //     return ConfigureOrIgnore(keys, name, values);
 //   }
 //
-// The types of the function's parameters decide how the values are read: as whole numbers (only their low
-// bits count), bool, enumerations, real numbers or std::string_view. When a value is missing or has another
-// type, the key is refused with a line in the log. Values for which there is no parameter are ignored. A
-// parameter of the type TWFvalues gets all values at once.
+// The types of the function's parameters decide how the values are read: as whole numbers, bool,
+// enumerations, real numbers or std::string_view. A whole number that is too large for its parameter loses
+// its high bits. When a value is missing or has another type, the setting or question is refused with a line
+// in the log. Values for which there is no parameter are ignored. A parameter of the type TWFvalues gets all
+// values at once.
 
 #include <functional>
 #include <optional>
@@ -27,17 +28,18 @@
 
 #include "frameworklib/automation/driver/driver.h"
 
-/// What the rows of the tables, ConfigKey and InfoKey, are made of. The member or lambda of a row is called
-/// its action here.
+/// The helpers behind the rows of a driver's tables (ConfigKey and InfoKey). Each row names a member of
+/// the driver or holds a lambda. Here that member or lambda is called the row's action.
 namespace keys {
 
-/// Makes a pointer to a member part of a type. So the constructor of a row can use the pointer in a lambda
-/// that captures nothing, and only such a lambda fits into `act`.
+/// A type that carries a pointer to a member of a driver as its template argument. So the constructor of a
+/// row can use the pointer in a lambda that captures nothing. Only such a lambda can be stored in the row's
+/// function pointer `act`.
 template <auto Pointer>
 struct MemberTag {};
 
-/// Returns the value at `index` as a T. For TWFvalues that means all values. Returns nothing when the value
-/// is missing or has another type.
+/// Returns the value at `index` as a T, or nothing when the value is missing or has another type. With
+/// TWFvalues as T the function returns the whole list of values.
 template <class T>
 [[nodiscard]] std::optional<T> Read(TWFvalues values, std::size_t index) {
   const auto convert = [](const auto& value) { return value ? std::optional(T(*value)) : std::nullopt; };
@@ -52,14 +54,16 @@ template <class T>
   }
 }
 
-/// Reads the values of a key for an action that takes these parameters after the driver `Self`.
+/// Reads the values of a setting or question for an action that takes the driver, of the type `Self`, and
+/// after it these `Parameters`.
 template <class Self, class... Parameters>
 struct Caller {
   using Driver = Self;
 
-  /// Calls `act` with one value for each parameter, and returns its result. Returns false without the call
-  /// when a value is missing or has another type.
+  /// Calls `act` with one value for each parameter, and returns what `act` returns. Returns false without
+  /// calling `act` when a value is missing or has another type.
   static bool With([[maybe_unused]] TWFvalues values, auto act) {
+    // `call` gets the values as Read returns them, and passes them on to `act` only if none is missing.
     const auto call = [&](const auto&... value) { return (value && ...) && act(*value...); };
     return [&]<std::size_t... index>(std::index_sequence<index...>) {
       return call(Read<std::decay_t<Parameters>>(values, index)...);
@@ -67,16 +71,16 @@ struct Caller {
     (std::index_sequence_for<Parameters...>());
   }
 };
-/// The same for an action that writes the answer to a question itself. Such an action takes a TWFanswer&
-/// before the other parameters.
+/// Reads the values for an action that writes the answer to a question itself. Such an action takes a
+/// TWFanswer& between the driver and the other parameters.
 template <class Self, class... Parameters>
 struct Caller<Self, TWFanswer&, Parameters...> : Caller<Self, Parameters...> {
   static constexpr bool answersItself = true;
 };
 
-// CallerOf finds the Caller for an action. These functions are never defined, because only the types of their
-// results are used. They know no lambdas, so ConfigKey and InfoKey turn a lambda into a function pointer, by
-// a "+" before it.
+// CallerOf finds the Caller that fits an action. These functions are never defined, because only the types of
+// their results are used. They accept pointers but no lambdas. So ConfigKey and InfoKey put a "+" before a
+// lambda, which turns the lambda into a function pointer.
 template <class Result, class Self, class... Parameters>
 Caller<Self, Parameters...> CallerOf(Result (Self::*)(Parameters...));
 template <class Result, class Self, class... Parameters>
@@ -87,7 +91,8 @@ template <class Field, class Self>
 requires std::is_object_v<Field> Caller<Self> CallerOf(Field Self::*);
 
 // Store puts the first value into a field of the driver. It returns false when the value is missing or has
-// another type. The Caller gets `void` in place of the driver, because it only reads the value.
+// another type. The Caller gets `void` in place of the driver's type, because here the Caller only reads the
+// value.
 template <class T>
 bool Store(T& field, TWFvalues values) {
   return Caller<void, T>::With(values, [&](const T& value) { return field = value, true; });
@@ -101,11 +106,12 @@ bool Store(plat::Guarded<T>& field, TWFvalues values) {
   return Caller<void, T>::With(values, [&](const T& value) { return field.set(value), true; });
 }
 
-/// Carries out a key of SetConfig: puts the first value into the field that `action` names, or calls `action`
-/// with the values. Returns false when a value is missing or has another type, or when the called function
-/// returns false.
+/// Carries out a setting: puts the first value into the field that `action` names, or calls `action` with the
+/// values. Returns false when a value is missing or has another type, or when the called function returns
+/// false.
 template <class Action>
 bool Configure(Action action, TWFdrv& driver, TWFvalues values) {
+  // The type `Call` knows the class of the driver, and the parameters that `action` takes.
   using Call = decltype(CallerOf(action));
   auto& self = static_cast<typename Call::Driver&>(driver);
   if constexpr (std::is_member_object_pointer_v<Action>) {
@@ -121,14 +127,15 @@ bool Configure(Action action, TWFdrv& driver, TWFvalues values) {
   }
 }
 
-/// Carries out a key of GetInfo: answers with the field that `action` names or with what `action` returns, or
-/// lets `action` write the answer itself. Returns false when there is no answer.
+/// Answers a question with the field that `action` names or with what `action` returns, or lets `action`
+/// write the answer itself. Returns false when there is no answer.
 template <class Action>
 bool Answer(Action action, TWFdrv& driver, TWFvalues arguments, TWFanswer& answer) {
+  // The type `Call` knows the class of the driver, and the parameters that `action` takes.
   using Call = decltype(CallerOf(action));
   auto& self = static_cast<typename Call::Driver&>(driver);
   return Call::With(arguments, [&](const auto&... value) {
-    if constexpr (requires { Call::answersItself; }) {
+    if constexpr (requires { Call::answersItself; }) {  // `action` takes a TWFanswer& to write into
       return std::invoke(action, self, answer, value...);
     } else {
       return answer.Set({TWFvalue(std::invoke(action, self, value...))});
@@ -143,8 +150,8 @@ template <auto Pointer>
 inline constexpr keys::MemberTag<Pointer> Member;
 
 /// A row in a driver's table of settings. If the row names a field (plain, plat::Shared or plat::Guarded),
-/// the field takes the first value. A function returns whether it has succeeded; a function that returns
-/// nothing counts as successful.
+/// the field takes the first value. If the row names a function, the function gets the values and returns
+/// whether it has succeeded. A function that returns nothing counts as successful.
 struct ConfigKey {
   template <auto Pointer>
   constexpr ConfigKey(std::string_view key, keys::MemberTag<Pointer>)

@@ -14,6 +14,8 @@ ObjectSettings::ObjectSettings(FieldDriver& driver, std::span<const Row> rows)
 std::optional<bool> ObjectSettings::Configure(std::string_view name, TWFvalues values) {
   for (const Row& row : rows_) {
     if (row.key.empty() || !plat::equal_ignoring_case(row.key, name)) continue;
+    // `About` adds the setting's name to the values. When the value is missing or wrong, the log can then
+    // name the setting.
     const auto value = values.About(row.key, driver_.logChannel).Integer(0);
     if (value) Set(row.object, *value);
     return value.has_value();

@@ -10,11 +10,11 @@
 
 /// Keeps the settings for a device, because they can be given before the device is connected. The driver
 /// writes them into the device's objects later. Any thread may call these functions. Write and WriteAll wait
-/// for the device.
+/// for the device, and a failed write raises an error (see FieldDriver::Write).
 class ObjectSettings {
  public:
   /// One setting. An object without an `initial` value is only written after somebody has set it. `key` is
-  /// the key of SetConfig that does nothing but set this object; it is empty when no key does only that.
+  /// the name by which SetConfig sets just this object. It is empty when SetConfig has no such name.
   struct Row {
     DeviceObject object;
     std::optional<std::int64_t> initial{};
@@ -23,16 +23,18 @@ class ObjectSettings {
   /// `rows` has to live as long as this object. WriteAll writes the objects in the order of the rows.
   ObjectSettings(FieldDriver& driver, std::span<const Row> rows);
 
-  /// Sets the object whose row has this key, and returns false when the value is missing or no whole number.
-  /// Returns nothing when no row has the key.
+  /// Stores the first of `values` for the object that the setting `name` sets, but writes nothing into the
+  /// device yet. Returns false when this value is missing or no whole number, and nothing when no row has
+  /// this name.
   std::optional<bool> Configure(std::string_view name, TWFvalues values);
 
   // The following functions are only for objects that have a row.
-  /// Stores the value for the object, and returns true when that has changed its bytes.
+  /// Stores the value for the object, and returns true when the object had another value before, or none.
+  /// Writes nothing into the device yet.
   bool Set(DeviceObject object, std::int64_t value);
-  /// Changes one bit of the object's value. The other bits count as 0 if the object has no value yet.
+  /// Changes one bit of the stored value. The other bits count as 0 if the object has no value yet.
   void SetBit(DeviceObject object, int bit, bool on);
-  /// Returns the object's value, or 0 if it has none yet.
+  /// Returns the stored value, or 0 if the object has none yet.
   [[nodiscard]] std::uint32_t Get(DeviceObject object) const;
   /// Writes the object into the device, unless it has no value yet.
   void Write(DeviceObject object);
@@ -41,7 +43,8 @@ class ObjectSettings {
   void WriteAll();
 
  private:
-  /// Stands for an object that has no value yet. Bytes always give a number from 0 on.
+  /// Stands for an object that has no value yet. No stored value is below 0, because DeviceObject::Bytes
+  /// returns no negative numbers.
   static constexpr std::int64_t unset = -1;
   /// Returns the place of the object's row.
   [[nodiscard]] std::size_t IndexOf(DeviceObject object) const;

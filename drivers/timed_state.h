@@ -27,20 +27,22 @@ class TimedState {
     Select(state);
     ResetTimer();
   }
-  /// Enters a state while the timer runs on.
+  /// Enters a state without resetting the timer.
   void Select(State state) { list_.Select(state); }
 
   /// Stops the timer. The next call of HasLasted or After starts it again.
   void ResetTimer() { since_.reset(); }
-  /// Returns true when `ms` have passed since the timer was started. The first call after a reset starts it,
-  /// so a state has to call this in every cycle from its beginning. A state may use several different times.
+  /// Returns true when `ms` have passed since the timer was started. The first call after a reset starts the
+  /// timer, so a state has to call this function in every cycle from the state's beginning. The same state
+  /// may ask for several different times.
   [[nodiscard]] bool HasLasted(std::int64_t ms) {
     const std::int64_t now = plat::ticks();
     if (!since_) since_ = now;
     return now - *since_ >= ms * plat::ticks_per_ms;
   }
-  /// Returns true each time that another `ms` have passed in this state. Always returns false in the call
-  /// that starts the timer.
+  /// Returns true when `ms` have passed since the timer was started, and then begins the time anew. So this
+  /// function returns true once in every `ms`. A call that finds the timer stopped starts it, and returns
+  /// false.
   [[nodiscard]] bool After(std::int64_t ms) {
     const bool wasRunning = since_.has_value();
     if (!HasLasted(ms) || !wasRunning) return false;

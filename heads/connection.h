@@ -3,17 +3,18 @@
 #include "heads/head_link.h"
 #include "platform/threads/shared.h"
 
-// What the heads' thread (heads_thread.cpp) and the operations on the heads (heads.cpp) share. Other folders
-// use heads.h instead. Only the waveform editor of the web also logs into the channel of the heads.
+// This header holds what the heads' thread (heads_thread.cpp) and the operations on the heads (heads.cpp)
+// share. Other folders use heads.h instead. Only the waveform editor in web/ also includes this header,
+// because it logs into the channel of the heads.
 
-/// The connection to the head controllers. Null while the heads are off, and on a machine without a
-/// connection.
+/// The connection to the head controllers. Null while the heads are off. Always null on a real machine,
+/// because the program can drive only simulated heads.
 extern plat::Shared<HeadLink*> ActiveHeadLink;
 
 /// Returns the log channel of the heads.
 [[nodiscard]] int HeadLog();
-/// Notes which positions on the carriage have a head, and which ports of the controllers these heads use. The
-/// layout in the parameters says so, and HeadPositionInUse and HeadPortsUsed keep it.
+/// Reads from the parameters which positions on the carriage have a head, and which ports of the controllers
+/// these heads use. Writes the positions into HeadPositionInUse and the ports into HeadPortsUsed.
 void UsePlacedPorts();
 /// Makes the next download send each head its waveform, even if the head has had the same one before.
 void ForgetSentWaveforms();

@@ -61,7 +61,7 @@ void ForgetSentWaveforms() {
   sentWaveforms.set({});
 }
 
-// To every controller
+// These functions reach every controller in use.
 
 bool HEAD_SetIdleMode(bool idle) {
   return ForEachController([&](HeadLink& link, int controller) { return link.SetIdle(controller, idle); });
@@ -73,6 +73,7 @@ bool HEAD_ResetEncoder(std::int32_t value) {
 }
 
 bool HEAD_UpdateBanks() {
+  // For each controller this array has a bit for each port whose head is in an active row.
   std::array<std::uint8_t, headControllerLimit> banks{};
   ForEachActiveHead([&](int, int, HeadPort at) { banks[at.controller] |= 1 << at.port; });
   return ForEachController(
@@ -90,8 +91,8 @@ bool TWHC_SetDiagnosticValue(std::int32_t value) {
 }
 
 bool TWHC_SetHeadsPower(bool on) {
-  // The command goes only to controllers in use. So the ports are taken into use before the command to switch
-  // on, and out of use after the command to switch off.
+  // The command goes only to controllers that have a port in HeadPortsUsed. So the ports are entered there
+  // before the command to switch on, and removed after the command to switch off.
   if (on) UsePlacedPorts();
   const bool done =
       ForEachController([&](HeadLink& link, int controller) { return link.SetHeadsPower(controller, on); });
@@ -100,6 +101,8 @@ bool TWHC_SetHeadsPower(bool on) {
 }
 
 bool TWHC_Spitting(Spitting::Type type, bool whilePrinting) {
+  // The values are the count, the dot size and the power count. The idle machine has no parameter for the
+  // power count, which then stays 0.
   const Spitting spitting = whilePrinting ? Spitting{type, Parm("InkSupply.Spitting.OnPrintCount").GetInt(),
                                                      Parm("InkSupply.Spitting.OnPrintDot").GetInt(),
                                                      Parm("InkSupply.Spitting.OnPrintPowerCount").GetInt()}
@@ -126,7 +129,7 @@ std::int32_t TWHC_QueryState(int controller) {
   return state.value_or(0);
 }
 
-// To single heads
+// These functions reach single heads.
 
 bool HEAD_DownloadWaveform(int column, int row, std::string_view name, int colour, bool force) {
   return ToHead(column, row, [&](HeadLink& link, HeadPort at) {
@@ -136,7 +139,7 @@ bool HEAD_DownloadWaveform(int column, int row, std::string_view name, int colou
                         static_cast<int>(name.size()), name.data());
       return false;
     }
-    const int pulses = Parm("HeadsLayout.Fire6Pulses").GetInt();
+    const int pulses = Parm("HeadsLayout.Fire6Pulses").GetInt();  // 1 to 4, or 0 for the default
     const SentWaveform wanted = std::tuple(*waveform, colour, pulses);
     // Nothing is sent when the head has this waveform already.
     if (!force &&
@@ -144,7 +147,8 @@ bool HEAD_DownloadWaveform(int column, int row, std::string_view name, int colou
       return true;
 
     const bool taken = link.SetWaveform(at, *waveform, colour, pulses);
-    // After a failure nobody knows what the head has. So the next download sends the waveform in any case.
+    // After a failure nobody knows which waveform the head has. So the next download sends the waveform in
+    // any case.
     sentWaveforms.with([&](auto& sent) { sent[at.controller][at.port] = taken ? wanted : std::nullopt; });
     return taken;
   });
@@ -174,11 +178,12 @@ HeadTrims HEAD_Trims(int column, int row) {
 }
 
 bool HEAD_ApplyHeaterSetpoints(bool on) {
-  // The countdown of an earlier job would switch the heaters off in the middle of this one.
+  // A countdown that still runs after an earlier job would switch the heaters off again.
   if (on) HeadHeaterCountdown = 0;
   HeadLink* const link = ActiveHeadLink;
   return link && ForEachHead([&](int column, int row, HeadPort at) {
            const double target = on ? Parm("InkSupply.Color%d.TargetTemperature", column).GetDouble() : 0;
+           // The heads take their set point in 1/100 °C.
            const std::int32_t setPoint = plat::clamp_to_integer<std::int32_t>(target * 100);
            if (!link->SetTemperature(at, setPoint)) return false;
            HeadSetPoint[column][row] = setPoint;
@@ -187,14 +192,13 @@ bool HEAD_ApplyHeaterSetpoints(bool on) {
 }
 
 bool HEAD_AreWarm() {
-  // In 1/100 °C, as both temperatures are.
-  constexpr std::int32_t tolerance = 200;
+  constexpr std::int32_t tolerance = 200;  // in 1/100 °C, like the two temperatures that are compared
   return ForEachHead([](int column, int row, HeadPort) {
     return HeadLinkTemperature[column][row] >= HeadSetPoint[column][row] - tolerance;
   });
 }
 
-// A job
+// These functions print a job.
 
 bool HEAD_StartJob(const HeadJob& job) {
   std::array<ControllerJob, headControllerLimit> jobs;
@@ -242,7 +246,8 @@ std::optional<std::array<double, inkChannelLimit>> HEAD_EndPass() {
 
 bool HEAD_StopPrinting() {
   constexpr int ticksPerMinute = 600, leastTicks = 10;
-  // The countdown counts in ticks of 100 ms. With a time-out of 0 min the heaters go off after a second.
+  // The countdown counts in ticks of 100 ms. Its value 0 means that no countdown runs, and the heaters would
+  // stay on. So with a time-out of 0 min they go off after a second.
   const int minutes = std::clamp(Parm("Settings.HeadsHeaterTimeout").GetInt(), 0, 24 * 60);
   HeadHeaterCountdown = std::max(minutes * ticksPerMinute, leastTicks);
   return ForEachController([](HeadLink& link, int controller) { return link.StopPrinting(controller); });

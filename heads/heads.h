@@ -11,8 +11,8 @@
 // is known of the heads.
 //
 // Any thread may call these functions but the automation cycle, unless a comment says otherwise. An operation
-// returns true when every controller or head concerned has taken it. Without a connection to the controllers
-// each operation returns false. Each ink channel has a column of heads. Columns, rows and controllers count
+// that sends something returns true when every controller or head concerned has taken it, and false without a
+// connection to the controllers. Each ink channel has a column of heads. Columns, rows and controllers count
 // from 0.
 
 /// What HEAD_Control can be asked for.
@@ -25,28 +25,34 @@ void HEAD_Control(HeadRequest request);
 /// do nothing.
 void HEAD_Shutdown();
 
-// These functions concern every controller in use.
-/// Switches the idle mode of the controllers. A job that prints switches the mode off, and on again while it
-/// cleans the heads or has them spit. Only the controllers act on this mode.
+// These functions concern every controller in use. A controller is in use when the layout in the parameters
+// gives it a head. But after TWHC_SetHeadsPower(false) no controller counts as in use.
+/// Tells the controllers whether their heads are idle, which means that they do not print now. A job that
+/// prints switches this mode off, and on again while it cleans the heads or has them spit. What the heads do
+/// in idle mode is up to the controllers.
 bool HEAD_SetIdleMode(bool idle);
 /// Tells the controllers where the carriage is, in counts of its encoder. They count on from there.
 bool HEAD_ResetEncoder(std::int32_t value);
-/// Tells the controllers which rows of heads print: those of ActiveHeadRows.
+/// Tells the controllers which rows of heads print. The operator has chosen these rows (see ActiveHeadRows).
 bool HEAD_UpdateBanks();
-/// Sets an auxiliary output of each controller. Machine control sets output 0 to 0 some time before it
-/// switches the power of the heads off.
+/// Sets an auxiliary output of each controller. When the power of the heads is to be switched off, machine
+/// control first sets output 0 to 0 with this function. It then waits 2.5 s before it cuts the power. What an
+/// output does is up to the controllers.
 bool TWHC_SetAuxOutput(int output, int value);
-/// Chooses what the controllers report in HeadDiagnosticValues. 0 ends the diagnostics.
+/// Chooses what the controllers report in HeadDiagnosticValues. With 25, for instance, they report what they
+/// read of the carriage's encoders. 0 ends the diagnostics.
 bool TWHC_SetDiagnosticValue(std::int32_t value);
-/// Switches the power of the heads. Also takes the ports of all placed heads into use before it switches on,
-/// and out of use after it has switched off.
+/// Has the controllers switch the power of their heads on or off. After a command to switch off, no
+/// controller counts as in use, even if one has refused the command. The functions that concern every
+/// controller in use then return false, until the power is switched on or the heads are started again.
 bool TWHC_SetHeadsPower(bool on);
-/// Begins or aborts a spitting. `whilePrinting` chooses the parameters for a job instead of those for the
-/// idle machine.
+/// Begins or aborts a spitting, in which the heads fire all nozzles into the capping to keep them wet.
+/// `whilePrinting` chooses the parameters for a job instead of those for the idle machine.
 bool TWHC_Spitting(Spitting::Type type, bool whilePrinting = false);
 /// Returns true when all controllers answer that their heads have finished spitting.
 [[nodiscard]] bool TWHC_SpittingStatus();
-/// Asks one controller for its state, and logs the answer. Returns 0 when the controller does not answer.
+/// Asks one controller for its state, and logs the answer. The state is a number of the controller's own,
+/// which the program does not interpret. Returns 0 when the controller does not answer.
 std::int32_t TWHC_QueryState(int controller);
 
 // These functions concern single heads.
@@ -65,23 +71,27 @@ bool HEAD_SetHeadTrims(int column, int row, const HeadTrims& trims);
 /// of its ink. Switching on also ends the countdown after which the heaters would go off
 /// (HeadHeaterCountdown).
 bool HEAD_ApplyHeaterSetpoints(bool on);
-/// Returns true when no head is more than 2 °C colder than its heater is to make it.
+/// Returns true when no head is more than 2 °C below the set point of its heater.
 [[nodiscard]] bool HEAD_AreWarm();
 
 // These functions print a job with the heads of the active rows.
 /// What the heads have to know of a job.
 struct HeadJob {
-  int mode = 0;                    ///< the code of the print mode
-  int dotSize = 1;                 ///< 1 to 3
-  std::uint8_t colours = 0;        ///< a bit for each ink channel that prints
-  int bidirectionalAlignment = 0;  ///< what the media's profile has for the speed of the carriage
+  int mode = 0;              ///< the code of the print mode
+  int dotSize = 1;           ///< 1 to 3
+  std::uint8_t colours = 0;  ///< a bit for each ink channel that prints
+  /// How far the passes of the two directions are shifted against each other, in a unit that only the
+  /// controllers know. The media's profile has this value for each speed of the carriage.
+  int bidirectionalAlignment = 0;
 };
+/// Prepares the controllers in use for a job. Tells them which rows of heads print, which of these heads the
+/// job uses, and how each of them is aligned. Returns false when a controller has refused, or none is in use.
 bool HEAD_StartJob(const HeadJob& job);
 /// Sends the next swathe to all controllers in use. `size` is what all active rows print together, so each
 /// row prints an equal part of the height.
 bool HEAD_SendSwathe(SwatheSize size);
-/// Ends the pass that has printed the oldest swathe. Returns the ink that each channel used for that swathe,
-/// in ml, or nothing when a controller has failed.
+/// Tells the controllers that the pass for the oldest waiting swathe is over. Returns the ink that each
+/// channel used for that swathe, in ml, or nothing when a controller has failed.
 [[nodiscard]] std::optional<std::array<double, inkChannelLimit>> HEAD_EndPass();
 /// Ends the job. Also starts the countdown after which the heaters go off (HeadHeaterCountdown).
 bool HEAD_StopPrinting();

@@ -56,16 +56,16 @@ class Readings {
   [[nodiscard]] bool Updating() const {
     return std::ranges::any_of(controllers_, &ControllerStatus::updating);
   }
-  /// Returns true when every placed head answers, even if it reports an error.
+  /// Returns true when every head of the layout answers, even if it reports an error.
   [[nodiscard]] bool AllFound() const {
     return ForEachHead([this](int, int, HeadPort at) { return Of(at).state >= HeadPortCode::ready; });
   }
-  /// Returns true when no placed head reports an error.
+  /// Returns true when no head of the layout reports an error.
   [[nodiscard]] bool AllSound() const {
     return ForEachHead([this](int, int, HeadPort at) { return Of(at).errors == 0; });
   }
 
-  /// Returns the serial numbers of all placed heads, for the record of the machine's heads.
+  /// Returns the serial numbers of all heads of the layout, for the record of the machine's heads.
   [[nodiscard]] std::vector<FoundHead> Found() const {
     std::vector<FoundHead> found;
     ForEachHead([&](int column, int row, HeadPort at) {
@@ -93,8 +93,10 @@ class Readings {
       HeadCompatibility[column][row] = Of(at).compatibility;
       return true;
     });
-    // There is room for the readings of one controller only.
+    // HeadDiagnosticValues has room for the readings of one controller only, which is the first one in use.
     std::ranges::copy(controllers_[first_.value_or(0)].diagnostics, HeadDiagnosticValues.begin());
+    // AllFound also returns true for a layout without heads. But no controller is in use then, so nothing was
+    // read.
     HeadTemperaturesValid = first_.has_value() && AllFound();
   }
 
@@ -106,11 +108,12 @@ class Readings {
   std::optional<int> first_;  ///< the first controller in use
 };
 
-/// Sends all heads their waveforms, voltages and trims, tells the controllers the active rows, and switches
-/// their idle mode on. Returns false when any of that has failed, except for the waveforms: the heads also
-/// start without a waveform that is missing or refused.
+/// Sends all heads their waveforms, voltages and trims, and tells the controllers the active rows. Also
+/// switches the controllers' idle mode on, which a job switches off while it prints. Returns false when any
+/// of that has failed, except for the waveforms: the heads also start without a waveform that is missing or
+/// refused.
 bool Configure() {
-  HEAD_DownloadWaveforms(true);
+  HEAD_DownloadWaveforms(/*force=*/true);
   return ForEachHead([](int column, int row, HeadPort) {
            const auto volts = static_cast<float>(Parm("Color%dRow%dVoltageOffset", column, row).GetDouble());
            return HEAD_SetHeadVoltage(column, row, volts) &&
@@ -126,7 +129,7 @@ void Disconnect() {
   if (HeadLink* const link = ActiveHeadLink.exchange(nullptr)) link->Disconnect();
   ForgetSentWaveforms();
   for (auto& column : HeadSetPoint) std::ranges::fill(column, 0);
-  Readings().Publish();
+  Readings().Publish();  // without a connection these readings show every head as not connected
 }
 
 void SwitchOff() {
@@ -183,12 +186,16 @@ class HeadsThread {
     Enter(HeadsStateCode::initializing, "<Heads initialization...>");
     HeadsLayoutChanged = false;  // this start uses the present layout
     // The records of the heads' temperatures have a column for each colour, also where colours share a head.
+    // HeadDpiFactor tells how many colours share one.
     HeadTempColumns = HeadColumnCount() * HeadDpiFactor();
     UsePlacedPorts();
-    // The program can drive only simulated heads. On a real machine jobs can run without heads ("-no_heads").
+    // The program can drive only simulated heads. So on a real machine the start fails, unless the switch
+    // "-no_heads" lets jobs run without heads.
     if (!SimulatorMode) return HeadSimulation ? Enter(HeadsStateCode::simulation) : Fail();
 
-    Plotter.headsPower = 1;  // the output "Heads power" follows this word
+    // The output "Heads power" follows this word. This thread only switches the output on. Machine control
+    // switches it off, for example when the operator switches off the boards of the heads.
+    Plotter.headsPower = 1;
     ActiveHeadLink = &simulated_;
     const auto connect = [](HeadLink& link, int controller) {
       return link.Connect(controller, HeadPortsUsed[controller]);
@@ -197,7 +204,7 @@ class HeadsThread {
 
     const std::optional<Readings> readings = AwaitHeads();
     if (!readings) return;
-    // Heads that were not found are entered too, without a serial number.
+    // Heads that were not found also go into the record of the installed heads, but without a serial number.
     EnterHeads(readings->Found());
     if (!readings->AllFound() || !Configure()) return Fail();
     Parm("Status.HeadsPower").SetInt(1);  // shown by the button "Heads Power"
@@ -213,7 +220,8 @@ class HeadsThread {
       const Readings readings;
       readings.Publish();
       HeadsBootLongWait = readings.Updating();
-      // While a controller installs its firmware, the time limit does not run.
+      // While a controller installs its firmware, the time limit does not run, and HeadsBootLongWait disables
+      // the panel's buttons for the heads' power.
       if (readings.Updating()) continue;
       waited += statusPeriod;
       if (readings.AllFound() || waited >= longestBoot) return readings;
@@ -222,7 +230,9 @@ class HeadsThread {
     return std::nullopt;
   }
 
-  /// Reads the heads. When one of them reports an error, heads that were ready count as failed.
+  /// Reads the heads, if there is a connection to them. When one of them reports an error, heads that were
+  /// ready count as failed until they are started again. Heads that have failed are still read, so pages go
+  /// on showing what they report.
   static void Watch() {
     if (!ActiveHeadLink) return;
     const Readings readings;

@@ -8,10 +8,9 @@
 #include "heads/head_link.h"
 #include "platform/threads/shared.h"
 
-/// Stands in for eight head controllers with a head on every port, on a machine that has none. The
-/// controllers take the time that real ones would need to start, to warm the heads and to spit. That time
-/// runs on `plat::ticks`, the clock that tests can move. All that the controllers were sent is kept, so that
-/// tests can look at it.
+/// Simulates eight head controllers with a head on every port. The controllers take time to start, to warm
+/// the heads and to spit, as real ones do. That time runs on `plat::ticks`, the clock that tests can move.
+/// What the controllers were sent last is kept, so that tests can look at it.
 class SimulatedHeads final : public HeadLink {
  public:
   /// A head, with what it was sent last.
@@ -28,7 +27,7 @@ class SimulatedHeads final : public HeadLink {
 
   /// A controller, with what it was sent last. Times are in ms, on plat::ticks_ms().
   struct Controller {
-    std::optional<std::int64_t> connectedAt;  ///< nothing while it is not connected
+    std::optional<std::int64_t> connectedAt;  ///< nothing while the controller is not connected
     /// `ports` has a bit for each port with a head, and `banks` for each port whose head is in an active row.
     std::uint8_t ports = 0, banks = 0;
     bool headsPower = true, idle = false;
@@ -36,13 +35,13 @@ class SimulatedHeads final : public HeadLink {
     /// `encoderOffset` is what ResetEncoder has added to the position of the carriage.
     std::int32_t diagnosticValue = 0, encoderOffset = 0;
 
-    Spitting spitting;            ///< the last one that was started
-    int spittings = 0;            ///< how many were started
+    Spitting spitting;            ///< the last spitting that was started
+    int spittings = 0;            ///< how many spittings were started
     std::int64_t spitsUntil = 0;  ///< when the last spitting ends
 
     std::optional<ControllerJob> job;
     std::int64_t jobStartedAt = 0;
-    std::deque<SwatheSize> swathes;  ///< sent, but not printed yet
+    std::deque<SwatheSize> swathes;  ///< the swathes that were sent, but are not printed yet
     double sentArea = 0;             ///< what each head was sent to print since the job's start, in mm²
     int passes = 0;                  ///< how many swathes the job has printed
 
@@ -52,7 +51,7 @@ class SimulatedHeads final : public HeadLink {
 
   SimulatedHeads();
 
-  // For tests: these look at the controllers, and change their heads.
+  // With these functions tests look at the controllers, and change their heads.
   [[nodiscard]] Controller ControllerAt(int controller) const;
   [[nodiscard]] Head HeadAt(HeadPort head) const;
   /// Has the head report these errors and warnings, which have a bit for each kind.
@@ -84,12 +83,10 @@ class SimulatedHeads final : public HeadLink {
   bool StopPrinting(int controller) override;
 
  private:
-  /// Brings the temperatures of a controller's heads up to the present, and runs `action` on the controller.
-  /// When the controller is not connected, the function only returns false.
+  // These functions run `action` on a connected controller, or on a head that its controller has found. They
+  // return false when there is no such controller or head.
   template <class Action>
   bool OnController(int controller, Action action);
-  /// Runs `action` on a head. When the head has not started yet or its controller is not connected, the
-  /// function only returns false.
   template <class Action>
   bool OnHead(HeadPort head, Action action);
 

@@ -9,8 +9,8 @@
 
 namespace {
 
-/// The bytes that a waveform's own bytes are combined with. None of them may ever change, because the
-/// waveforms that are already stored could then no longer be read.
+/// The bytes with which a waveform's own bytes are combined by exclusive or, to scramble them. None of them
+/// may ever change, because the waveforms that are already stored could then no longer be read.
 constexpr Waveform scramble = [] {
   Waveform table{};
   for (std::size_t i = 0; i < table.size(); ++i) table[i] = static_cast<std::uint8_t>(0x5A + 167 * i);

@@ -24,12 +24,13 @@ constexpr Type types[] = {
     {131, IOB112::analog, "Analog in/out"},
 };
 
-/// The CAN identifiers of each position's process data, without the node's number. The program receives
-/// objects with the former and sends objects with the latter.
+/// The CAN identifiers of each position's process data, without the node's number: `receivedCobIds` for what
+/// the program receives, and `sentCobIds` for what it sends.
 constexpr int receivedCobIds[] = {0x180, 0x280, 0x380, 0x480, 0x680, 0x1C0, 0x2C0, 0x3C0};
 constexpr int sentCobIds[] = {0x200, 0x300, 0x400, 0x500, 0x780, 0x240, 0x340, 0x440};
 
-/// The code of this board has a byte for each position, which the constructor fills in.
+/// With an empty `deviceName` the start does not check the name that the board tells. A gateway knows this
+/// board by a code with a byte for each position, into which the constructor puts the kind of the module.
 constexpr IobBoard::Model model{.letters = "IOB112", .deviceName = "", .code = IOB112::none};
 
 }  // namespace
@@ -42,7 +43,10 @@ std::shared_ptr<IOB112> IOB112::Create(std::string_view name, int id, std::strin
 IOB112::IOB112(std::string_view name, int id, std::string_view address, std::string_view modules)
     : IobBoard(model, name, id, address) {
   ReadModuleList(modules);
-  // All eight positions exchange process data, also those that are not in the list.
+  // Each position gets a process-data object in each direction, even if the list names no module for it. So
+  // the number of an object is always the position of its module. With `latestValue` the cycle sees only the
+  // newest value of an object, and not each one that has arrived. A gateway is told the kinds of the modules
+  // by `boardCode`.
   for (int i = 0; i < positions; ++i) {
     (*device->boardCode)[i] = modules_[i].kind;
     device->AddRxPDO(&modules_[i].inputs, receivedCobIds[i], ACC_RXPDO::latestValue);
@@ -56,7 +60,7 @@ void IOB112::ReadModuleList(std::string_view list) {
   constexpr std::size_t entryLength = 6;
   for (std::size_t begin = 0; begin < std::min(list.size(), positions * entryLength); begin += entryLength) {
     const auto [position, number] = ReadNumberPair(list.substr(begin), ':');
-    // An entry of another form ends the list.
+    // An entry of another form ends the list. Where there is a second number, there is a first one too.
     if (!number) return;
     const auto type = std::ranges::find(types, *number, &Type::number);
     if (type == std::end(types) || !HasPlaceFor("module", *position, positions)) continue;
@@ -76,8 +80,8 @@ void IOB112::Describe(int position) {
     OfferChannels(kind, isInput ? module.inputs : module.outputs,
                   {.count = count, .bit = bit, .module = position});
   };
-  // Lets the monitors show the fields of one process-data object. Each has a name such as "D.IN:1:7", with
-  // the module's position and the number of the channel.
+  // Lets the monitors show the fields of one process-data object. Each field has a name such as "D.IN:1:7",
+  // with the module's position and the number of the channel.
   const auto show = [&](io::Row pdo, int count, int bits, std::string_view kind) {
     const std::string name = fmt::format("{}:{}:{{}}", kind, position);
     DescribeIo(std::array{pdo, io::Run(count, io::Unsigned(bits, name))});
@@ -90,8 +94,8 @@ void IOB112::Describe(int position) {
       offer(digitalOut, digitalChannels);
       return show(io::Sent(position), digitalChannels, 1, "D.OUT");
     case mixed:
-      // In the images of a mixed module the digital channels begin at bit 0, and the analog ones at bit 32.
-      // The monitors show only the title of such a module, and no fields.
+      // A mixed module has two analog inputs and two analog outputs. In its images the digital channels begin
+      // at bit 0, and the analog ones at bit 32. The monitors show only the title of such a module.
       for (const ChannelKind kind : {digitalIn, digitalOut}) offer(kind, digitalChannels);
       for (const ChannelKind kind : {analogIn, analogOut}) offer(kind, 2, ACC_FIELD::Word(2).offset);
       return;
@@ -118,6 +122,7 @@ void IOB112::Set(int position, int value) {
 }
 
 bool IOB112::SetConfig(std::string_view name, TWFvalues values) {
+  // The first value of each setting is the position of a module, or 0 for all modules.
   static constexpr ConfigKey keys[] = {
       {"A Refresh", Member<&IOB112::Set<&Module::analogRefresh>>},
       {"D Refresh", Member<&IOB112::Set<&Module::digitalRefresh>>},
@@ -145,6 +150,9 @@ void IOB112::KeepOutputOnError(int position, int output) {
 void IOB112::SetOutputOnError(int position, int output, bool value) {
   if (!HasPlaceFor("output", output, digitalChannels)) return;
   const int bit = 1 << (output - 1);
+  // On an error the board changes only the outputs in `errorMask`, and gives them their bits of
+  // `errorValues`. A module of digital outputs gets these two words when the board starts the next time
+  // (WriteSettings).
   for (Module& module : ModulesAt(position)) {
     module.errorMask |= bit;
     module.errorValues = value ? module.errorValues | bit : module.errorValues & ~bit;
@@ -173,7 +181,9 @@ bool IOB112::DiscoverModules() {
       }
       plat::sleep_ms(pauseMs);
     }
-    // If the kind can't be read, the module keeps the kind that the list has given it.
+    // If the kind can't be read, the module keeps the kind from the list of modules that the constructor was
+    // given. From now on the kind only decides which settings the module gets. The channels that can be bound
+    // stay those of the list.
     if (kind) modules_[position - 1].kind = static_cast<Kind>(*kind);
   }
   return true;
@@ -182,7 +192,8 @@ bool IOB112::DiscoverModules() {
 void IOB112::WriteSettings(int position) {
   const Module& module = modules_[position - 1];
   // The settings of each kind of module. An object's index grows with the module's position, and the table
-  // has the index for position 0.
+  // has the index for position 0. An analog module has four analog inputs, and takes each threshold as one
+  // byte. A mixed module has two analog inputs, and takes each threshold as two bytes.
   const struct {
     Kind kind;
     DeviceObject object;

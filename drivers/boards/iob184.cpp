@@ -52,9 +52,11 @@ enum BankCommand { reloadBank = 1, burnBank = 2 };
 constexpr int BankIndex(int bank) {
   return bank == 0 ? 0x2075 : 0x2076;
 }
+/// Returns the object that holds a slot of the EEPROM.
 constexpr DeviceObject Slot(int bank, int slot) {
   return DeviceObject{BankIndex(bank), slot, 4}.Signed();
 }
+/// Returns the object that takes the commands for a bank (BankCommand).
 constexpr DeviceObject CommandOf(int bank) {
   return {BankIndex(bank), slotCount + 1, 1};
 }
@@ -68,11 +70,15 @@ std::shared_ptr<IOB184> IOB184::Create(std::string_view name, int id, std::strin
 }
 
 IOB184::IOB184(std::string_view name, int id, std::string_view address) : IobBoard(model, name, id, address) {
+  // The 0 stands for the usual CAN identifier. With `latestValue` the cycle sees only the newest value of an
+  // object, and not each one that has arrived.
   for (ACC_IMAGE* const image : {&inputs_, &analogInputs_, &pressures_}) {
     device->AddRxPDO(image, 0, ACC_RXPDO::latestValue);
   }
   device->AddTxPDO(&outputs_);
   device->AddTxPDO(&pumps_);
+  // The analog inputs lie in two images, and `pressures_` begins with input 3. The digital outputs begin at
+  // bit 24 of the image that they share with analog output 1.
   OfferChannels(digitalIn, inputs_);
   OfferChannels(analogIn, analogInputs_, {.count = 2});
   OfferChannels(analogIn, pressures_, {.first = 3});
@@ -82,6 +88,8 @@ IOB184::IOB184(std::string_view name, int id, std::string_view address) : IobBoa
 }
 
 void IOB184::BindAnalogOut(int module, int channel, TWFanalog variable) {
+  // An analog channel of OfferChannels is a word of 16 bits, but the board takes the speeds of the pumps as
+  // bytes. So these speeds are bound here.
   const bool isPump = channel >= firstPumpChannel && channel < firstPumpChannel + pumpCount;
   if (!isPump) return IobBoard::BindAnalogOut(module, channel, variable);
   AddOutputWord(pumps_, ACC_FIELD::Byte(channel - firstPumpChannel), variable);
@@ -89,7 +97,8 @@ void IOB184::BindAnalogOut(int module, int channel, TWFanalog variable) {
 
 bool IOB184::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
-      {"A Refresh", [](IOB184&) {}},  // this and the next are accepted, but the board is not told
+      // The board is not told of these two settings. Without their rows the log would call them unknown.
+      {"A Refresh", [](IOB184&) {}},
       {"AI Filter", [](IOB184&) {}},
       {"AI Threshold", Member<&IOB184::SetThreshold>},
       {"PWM On Time", Member<&IOB184::pwmOnTime_>},
@@ -104,6 +113,7 @@ bool IOB184::SetConfig(std::string_view name, TWFvalues values) {
 
 bool IOB184::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
   static constexpr InfoKey keys[] = {
+      // The driver knows no errors and no warnings of this board, so both texts are empty.
       {infoErrorMessage, [](IOB184&) { return ""; }},
       {infoWarningMessage, [](IOB184&) { return ""; }},
       {"ReadData",
@@ -113,7 +123,8 @@ bool IOB184::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answ
       {"HighPrecisionSensor", Member<&IOB184::hasPreciseSensor_>},
   };
   if (const auto result = Answer(keys, name, arguments, answer)) return *result;
-  // Every question that is not in the table is answered by 1.
+  // Any other question counts as answered, and the answer is 1. The program asks this driver no such
+  // question.
   return answer.Set({1});
 }
 
@@ -132,9 +143,12 @@ std::optional<std::string> IOB184::Identify() {
 }
 
 int IOB184::SetUp() {
-  SendInputsOnChange({0, 500, 500});  // analog inputs at most every 50 ms
+  // A change of the digital inputs is sent at once, and a change of the analog inputs at most once in 50 ms.
+  // The times are in units of 100 µs.
+  SendInputsOnChange({0, 500, 500});
   Write(pwmOnTime, pwmOnTime_);
   Write(pwmTimeout, pwmTimeout_);
+  // With a threshold of 0 the board keeps the one that it has.
   for (std::size_t i = 0; i < thresholds_.size(); ++i) {
     if (thresholds_[i] != 0) Write(thresholds[i], thresholds_[i]);
   }
@@ -148,8 +162,8 @@ bool IOB184::HasEeprom() const {
 }
 
 // The bank holds each value and then its inverse, so that a reader can tell a calibration from an erased or
-// damaged bank. The log counts from 1 here: it calls the bank 1, and the slots 1 for a value and 2 for an
-// inverse.
+// damaged bank. The log has numbers of its own for these failures: bank 0 is "bank:1", a value is "slot:1",
+// and an inverse is "slot:2".
 bool IOB184::WriteCalibration(std::int32_t raw, std::int32_t mbar) {
   if (!HasEeprom()) return false;
   const std::int32_t values[] = {raw, ~raw, mbar, ~mbar};
@@ -164,7 +178,8 @@ bool IOB184::WriteCalibration(std::int32_t raw, std::int32_t mbar) {
 }
 
 bool IOB184::AnswerCalibration(TWFanswer& answer) {
-  // Reads a value and its inverse from the next slot. Returns nothing when the two do not fit together.
+  // Reads a value from this slot, and its inverse from the next slot. Returns nothing when the two do not fit
+  // together.
   const auto readChecked = [&](int slot) {
     const auto value = ReadSlot(0, slot), inverse = ReadSlot(0, slot + 1);
     return value && inverse == ~*value ? value : std::nullopt;

@@ -28,26 +28,32 @@ class IOB184 : public IobBoard {
   using TWFdrv::BindAnalogOut;
 
  private:
-  /// Also reads whether the board has the precise pressure sensor.
+  /// Returns the board's name with its hardware version, such as "IOB184-02", or nothing when another device
+  /// has this address. Also notes whether the board has the precise pressure sensor.
   std::optional<std::string> Identify() override;
-  /// This board gets updates whatever version it reports, even `pinnedVersion`.
+  /// This board gets updates whatever version it reports. Most other boards keep their firmware when they
+  /// report the version 999 (`pinnedVersion`).
   bool MayBeUpdated() const override { return true; }
+  /// Writes the board's settings. Called at each start of the machine.
   int SetUp() override;
 
   /// Notes the threshold of an analog input. The board gets it when it starts the next time.
   void SetThreshold(int input, std::int32_t value);
 
   // The EEPROM. Slots count from 1. Bank 0 is the first bank, any other number means the second. Most of
-  // these functions log their failures.
+  // these functions log their failures. WriteSlot, BurnBank and ReloadBank do not ask HasEeprom: they try to
+  // write, and return false when that fails.
   /// Returns true when the firmware is new enough for the EEPROM.
   [[nodiscard]] bool HasEeprom() const;
   /// Stores a calibration of the pressure sensor in the EEPROM: a raw value, and the pressure for which the
   /// sensor gives it.
   bool WriteCalibration(std::int32_t raw, std::int32_t mbar);
-  /// Answers the question "CalibrationData" (see above).
+  /// Answers the question "CalibrationData" with 1, the raw value and the pressure in mbar. When the EEPROM
+  /// has no valid calibration, the answer is 0 and the function returns false.
   bool AnswerCalibration(TWFanswer& answer);
   /// Writes a value into a slot. BurnBank then stores it for good.
   bool WriteSlot(int bank, int slot, std::int32_t value);
+  /// Returns the value in a slot, or nothing when it can't be read.
   [[nodiscard]] std::optional<std::int64_t> ReadSlot(int bank, int slot);
   /// Tells the board to write the slots of a bank into the EEPROM.
   bool BurnBank(int bank);
@@ -58,7 +64,10 @@ class IOB184 : public IobBoard {
   [[nodiscard]] std::int64_t ReadEepromStatus();
 
   ACC_IMAGE inputs_, analogInputs_, pressures_, outputs_, pumps_;
-  std::array<plat::Shared<std::int32_t>, 5> thresholds_{};  ///< 0: the board keeps the one that it has
-  std::uint8_t pwmOnTime_ = 10, pwmTimeout_ = 20;           ///< of the pumps' outputs, in the board's units
+  /// The thresholds of the analog inputs 1 to 5. The board reports an input when its value has changed by so
+  /// much. With 0 the board keeps the threshold that it has.
+  std::array<plat::Shared<std::int32_t>, 5> thresholds_{};
+  /// The settings "PWM On Time" and "PWM Timeout" for the outputs that drive the pumps, in the board's units.
+  std::uint8_t pwmOnTime_ = 10, pwmTimeout_ = 20;
   plat::Shared<bool> hasPreciseSensor_ = false;
 };

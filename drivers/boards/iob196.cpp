@@ -11,8 +11,8 @@ namespace {
 /// Bits of the command word that only this board has.
 constexpr ACC_FIELD setEncoder = ACC_FIELD::Bit(10), overrideBrake = ACC_FIELD::Bit(13);
 
-/// What the board sends, for the monitors. These rows follow `statusRows`, which are the same for both motor
-/// boards.
+/// What the board sends, for the monitors. These rows follow `statusRows`, which this board has in common
+/// with the IOB183.
 constexpr io::Row inputRows[] = {
     io::Bit("Emergency"),
     io::Skip(2),
@@ -46,13 +46,14 @@ constexpr int firstVersionThatInverts = 106;
 constexpr int configureBrake = 1 << 3, configureReverse = 1 << 14;
 
 /// Values that each start writes into the board. Each row has an object's index, sub-index and length, and
-/// its value.
+/// its value in the board's own unit.
 constexpr ACC_DEV::SdoWrite defaults[] = {
     {axisIndex, 5, 2, 10'000},  // positioning speed
     {axisIndex, 7, 2, 2000},    // acceleration
     {axisIndex, 8, 2, 2000},    // deceleration
 };
 
+/// With `Packages::different` the board is also updated by a package that is older than its firmware.
 constexpr IobBoard::Model model{
     .letters = "IOB196", .deviceName = "IO196", .code = 8, .packages = ACC_DEV::Packages::different};
 
@@ -64,6 +65,7 @@ std::shared_ptr<IOB196> IOB196::Create(std::string_view name, int id, std::strin
 
 IOB196::IOB196(std::string_view name, int id, std::string_view address)
     : IobMotorBoard(model, objectNames, name, id, address) {
+  // The base class has offered the channels already.
   DescribeIo(statusRows);
   DescribeIo(inputRows);
   DescribeIo(commandRows);
@@ -85,6 +87,8 @@ bool IOB196::SetConfig(std::string_view name, TWFvalues values) {
 }
 
 bool IOB196::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
+  // Both answers are always an empty text, which stands for no error and no warning. The operator learns of
+  // an error of this board when a motion fails with it.
   static constexpr InfoKey keys[] = {
       {infoErrorMessage, [](IOB196&) { return ""; }},
       {infoWarningMessage, [](IOB196&) { return ""; }},
@@ -94,19 +98,27 @@ bool IOB196::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answ
 
 int IOB196::SetUp() {
   const TWFaxis& axis = axes[0];
+  // This lets a board on the computer's own CAN bus exchange process data. The board still takes settings
+  // after that.
   device->StartNode();
+  // The defaults are written before the dictionary (LoadConfiguration), so the dictionary can replace them.
   device->SendSdoList(defaults);
   if (const int result = LoadConfiguration(); result != initReady) return result;
-  // Without a dictionary the driver itself writes these values.
+  // Without a dictionary the driver itself tells the board the speeds of a homing and, if the firmware knows
+  // this setting, whether the home switch is inverted. The board's speed 1 is the fast speed, which is
+  // `homeValue2` of the axis.
   if (configFile_.empty()) {
     Write(homeSpeed1_, axis.homeValue2);
     Write(homeSpeed2_, axis.homeValue1);
     if (FirmwareVersion() >= firstVersionThatInverts) Write(invertHomeSwitch, invertsHomeSwitch_);
   }
 
+  // LoadConfiguration has put the axis's configuration word into `configuration_`. The driver adds the bits
+  // for its settings and for the software limits.
   std::int64_t configuration = configuration_.value;
   if (hasBrake_) configuration |= configureBrake;
   if (isReversed_) configuration |= configureReverse;
+  // Equal software limits mean that there are none.
   if (axis.minPosition != axis.maxPosition) {
     configuration |= configureLimits;
     Write(minimum_, axis.minPosition);
@@ -127,6 +139,7 @@ void IOB196::BeginCycle() {
   if (Logs(logWords) && std::exchange(loggedCommands_, word) != word) {
     LogBits(logWords, "cmds: ", word, commandNames);
   }
+  // A motion can clear the whole command word, so this bit is set anew in each cycle.
   commands_.Set(overrideBrake, brakeOverride_);
   if (HaveLimitsChanged()) WriteLimits();
 }
@@ -140,9 +153,11 @@ void IOB196::RunOwnState() {
     case State::homeInit:
       return InitHome();
     case State::homeWaitSdo:
+      // The board needs this time to take the speeds that InitHome has written.
       if (state_.HasLasted(settleTime)) state_.Go(State::homeWaitPower);
       return;
     case State::homeWaitPower:
+      // In spite of its name this state does not wait for the motor's power. It orders the board's homing.
       return ExecuteHome();
     case State::moveResetEncoder:
       return WaitForEncoderReset();
@@ -152,6 +167,7 @@ void IOB196::RunOwnState() {
 }
 
 void IOB196::InitHome() {
+  // The board's speed 1 is the fast speed of a homing, which is `homeValue2` of the axis.
   WriteIfChanged(homeSpeed1_, axes[0].homeValue2);
   WriteIfChanged(homeSpeed2_, axes[0].homeValue1);
   commands_.Set(command::run, true);
@@ -163,12 +179,15 @@ void IOB196::InitHome() {
 
 std::int64_t IOB196::TargetFor(const Request& move) {
   // A rotating axis makes all its moves in one direction. So a target that lies behind the axis is moved on
-  // by one revolution.
+  // by one revolution. `revolution` is below 0 for an axis that turns in reverse, and 0 for one that does not
+  // rotate. The target of a relative move is a distance and does not fit this comparison, but the program
+  // moves the wiper only to absolute positions.
   const std::int32_t revolution = revolution_, encoder = axes[0].position;
   const bool isBehind =
       (revolution > 0 && move.target < encoder) || (revolution < 0 && move.target > encoder);
   if (!isBehind) return move.target;
   const std::int64_t target = std::int64_t{move.target} + revolution;
+  // In the log `cur_pos` is the target that was requested, and `encoder` is where the axis stands.
   Log(logProgress, "Roundup adjustment: encoder=%d cur_pos=%d new_pos=%d", encoder, move.target,
       static_cast<int>(target));
   return target;
@@ -176,18 +195,21 @@ std::int64_t IOB196::TargetFor(const Request& move) {
 
 void IOB196::EndMove() {
   const std::int32_t revolution = revolution_;
-  // After a failure the axis is not at its target.
+  // An axis that does not rotate keeps its encoder's value. So does one whose move has failed, because it is
+  // not at its target.
   if (revolution == 0 || failure_ != 0) return End();
   // The encoder is set to the place that the axis now has within one revolution. After an absolute move the
   // target tells this place. The target of a relative move is only a distance, so the position tells it then.
+  // An axis that turns in reverse has positions below 0, and the remainder keeps this sign.
   const bool isAbsolute = request_.mode == moveAbsolute;
   OrderEncoder((isAbsolute ? commands_.Get(command::target) : axes[0].position.load()) % revolution);
   state_.Go(State::moveResetEncoder);
 }
 
 void IOB196::WaitForEncoderReset() {
-  // The board shows "Execute" when it has taken the value. If it does not in time, the order may still be on
-  // its way.
+  // The board shows "Execute" when it has taken the value. If that does not happen in time, SetError makes
+  // the move fail, and the order is taken back. The board may not see this at once, so the next motion has to
+  // wait a moment (isTakenBack_).
   if (!Executes()) {
     if (!HasTimedOut()) return;
     isTakenBack_ = true;
@@ -200,7 +222,9 @@ void IOB196::WaitForEncoderReset() {
 // Setting the encoder
 
 bool IOB196::SetEncoder(std::int32_t value) {
-  constexpr int restMs = 200;  // for the board to take "Execute" off again
+  // The board still shows "Execute" for a moment after the order has ended. This pause lets the moment pass
+  // before the caller goes on.
+  constexpr int restMs = 200;
   // Setting the encoder turns nothing. So the request gets a new mandate, and works even after a stop that
   // has ended the caller's.
   const TWFmandate::Scope scope{TWFmandate()};
@@ -220,10 +244,15 @@ void IOB196::BeginOwnRequest() {
 }
 
 bool IOB196::ServeOwnRequest() {
-  // The request ends when the board shows "Execute", or when its caller has given up waiting.
+  // A move of a rotating axis also sets the bit `setEncoder` at its end (EndMove), and clears it before the
+  // axis is idle. This function is called only while the axis is idle. So here the bit belongs to a request
+  // of SetEncoder.
   if (!commands_.IsSet(setEncoder)) return false;
+  // The request ends when the board shows "Execute", which means that it has taken the value. The request
+  // also ends when its caller has given up waiting.
   if (Executes() || !IsRequested(0, TWFmotion::own)) {
-    // If the board has not shown "Execute", it may still do what it was told.
+    // If the board has not shown "Execute", the order is taken back. The board may not see this at once, so
+    // the next motion has to wait a moment.
     isTakenBack_ = !Executes();
     commands_.Set(setEncoder, false);
     End();

@@ -2,8 +2,11 @@
 
 namespace {
 
+/// `maskBits` is the number of bits in `errorMask` and `errorValues`, two objects that say what each digital
+/// output does when the board detects an error. So the settings for these objects accept the outputs 1 to 16,
+/// although the board has only four.
 constexpr int inputCount = 8, analogCount = 2, maskBits = 16;
-constexpr int timeUnitMs = 10;  ///< in which the board counts its times
+constexpr int timeUnitMs = 10;  ///< the unit in which the board counts its times
 
 constexpr io::Row ioRows[] = {
     io::Title("Inputs"),
@@ -26,7 +29,7 @@ constexpr DeviceObject Object(int subIndex, int length) {
   return {0x2011, subIndex, length};
 }
 constexpr DeviceObject errorMask = Object(18, 2), errorValues = Object(19, 2);
-// Each returns the object for the input or output with this number, counted from 1.
+// Each of these functions returns the object for the input or output with this number, counted from 1.
 constexpr auto threshold = [](int input) { return Object(15 + input, 2); };
 constexpr auto analogErrorFlag = [](int output) { return Object(18 + 2 * output, 1); };
 constexpr auto analogErrorValue = [](int output) { return Object(19 + 2 * output, 2); };
@@ -38,8 +41,8 @@ constexpr auto actionTime = [](int input) { return Object(59 + input, 1); };
 constexpr auto actionFlag = [](int input) { return Object(61 + input, 1); };
 
 // clang-format off
-/// All settings in the order in which they are written. Each row has the object, its value at first, and
-/// perhaps the key of SetConfig that sets it.
+/// All settings in the order in which they are written. Each row has the object and its initial value. Some
+/// rows also have the name of a setting, by which SetConfig sets just this object.
 constexpr ObjectSettings::Row settingRows[] = {
     {Object(8, 1), 10, "D Refresh"},
     {Object(9, 1), 10, "A Refresh"},
@@ -72,6 +75,9 @@ std::shared_ptr<IOB224> IOB224::Create(std::string_view name, int id, std::strin
 
 IOB224::IOB224(std::string_view name, int id, std::string_view address)
     : IobBoard(model, name, id, address), settings_(*this, settingRows) {
+  // The values of the digital inputs wait in a queue, and the cycle takes one after the other, so that a
+  // short signal is not lost. With `latestValue` the cycle sees only the newest value of the analog inputs.
+  // The 0 stands for the usual CAN identifier.
   device->AddRxPDO(&inputs_);
   device->AddRxPDO(&analogInputs_, 0, ACC_RXPDO::latestValue);
   device->AddTxPDO(&outputs_);
@@ -81,7 +87,8 @@ IOB224::IOB224(std::string_view name, int id, std::string_view address)
   OfferChannels(digitalOut, outputs_);
   OfferChannels(analogOut, analogOutputs_);
   DescribeIo(ioRows);
-  // The table names no objects, so a dump of this board's objects is an empty file.
+  // The table names no objects. So a dump of this board's objects is an empty file, with the extension "ccr".
+  // Without the table there would be no file.
   AddSdoTable({}, "ccr");
 }
 
@@ -105,6 +112,7 @@ bool IOB224::SetConfig(std::string_view name, TWFvalues values) {
       {"AI Set Threshold Action", Member<&IOB224::SetThresholdAction>},
   };
   if (const auto result = Configure(keys, name, values)) return *result;
+  // Settings that only set one object, such as "D Refresh", have their names in `settingRows`.
   const auto result = settings_.Configure(name, values);
   return result ? *result : IgnoreKey(name, values);
 }
@@ -137,6 +145,7 @@ void IOB224::SetLatchTime(int input, int ms) {
   if (!HasPlaceFor("input", input, inputCount)) return;
   settings_.Set(latchEnabled(input), ms > 0);
   settings_.Set(latchTime(input), ms / timeUnitMs);
+  // Before the board is set up, the settings are only stored. SetUp then writes them.
   if (!isSetUp_) return;
   settings_.Write(latchEnabled(input));
   settings_.Write(latchTime(input));
@@ -150,8 +159,9 @@ void IOB224::SetThresholdAction(int input, int action, int threshold, int ms, in
   };
   update(actionCode(input), action);
   update(actionThreshold(input), threshold);
-  // The board takes only the low byte of the time. So 3000 ms, which are 300 units, arrive as 44. The
-  // machines have always been run like that.
+  // The board takes only the low byte of the time. So the 3000 ms that the program gives for the fold sensors
+  // are 300 units, and arrive as 44. The driver does not correct that, because another number could change
+  // what the board does at a fold.
   update(actionTime(input), ms / timeUnitMs);
   update(actionFlag(input), flag);
 }

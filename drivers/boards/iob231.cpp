@@ -6,7 +6,8 @@
 
 namespace {
 
-// Fields of the images: of `temperatures_`, of `status_`, and of `control_`.
+// Fields of the images: first those of `temperatures_`, then those of `status_`, and last those of
+// `control_`. `errorBits` leaves out the highest bit of `errorWord`, for which the program knows no error.
 constexpr ACC_FIELD mainTemperature = ACC_FIELD::Word(0).Signed(),
                     auxTemperature = ACC_FIELD::Word(1).Signed();
 constexpr ACC_FIELD errorWord = ACC_FIELD::Word(0), errorBits{0, 15};
@@ -14,6 +15,9 @@ constexpr ACC_FIELD running = ACC_FIELD::Bit(32), alarmed = ACC_FIELD::Bit(33);
 constexpr ACC_FIELD setPoint = ACC_FIELD::Word(0).Signed();
 constexpr ACC_FIELD run = ACC_FIELD::Bit(32), resetAlarm = ACC_FIELD::Bit(33);
 
+/// `maskBits` is the number of bits in `errorMask` and `errorValues`, two objects that say what each digital
+/// output does when the board detects an error. So the settings for these objects accept the outputs 1 to 16,
+/// although the board has only four.
 constexpr int inputCount = 8, maskBits = 16;
 
 constexpr io::Row ioRows[] = {
@@ -51,8 +55,10 @@ constexpr io::Row ioRows[] = {
     io::Bit("PID:AL.RESET:1"),
 };
 
-/// The errors that the board reports. Each sub-code is the value of the error's bit in the error word.
+/// The value of the bit that says in the error word that the auxiliary probe is too hot.
 constexpr int auxOverTemperature = 64;
+/// The errors that the board reports. Each sub-code is the value of the error's bit in the error word. In the
+/// texts "$u" stands for the driver's name, and '|' begins a new line of the message.
 constexpr TWFerrorRow errorRows[] = {
     {1, "$u|<Feedback input locked>", errorContinueButton},
     {2, "$u|<Control input locked>", errorContinueButton},
@@ -139,13 +145,13 @@ constexpr ACC_DEV::SdoWrite defaults[] = {
 constexpr DeviceObject threshold{ioIndex, 16, 2}, errorMask{ioIndex, 18, 2}, errorValues{ioIndex, 19, 2};
 constexpr DeviceObject highTemperatureAlarm = DeviceObject{pidIndex, 25, 2}.Signed();
 constexpr DeviceObject isConfigured{pidIndex, 37, 1};
-// Each returns the object for the input with this number, counted from 1.
+// Each of these functions returns the object for the input with this number, counted from 1.
 constexpr auto latchMode = [](int input) { return DeviceObject{ioIndex, 39 + input, 1}; };
 constexpr auto latchTime = [](int input) { return DeviceObject{ioIndex, 47 + input, 1}; };
 
 // clang-format off
-/// All settings in the order in which they are written. The text in a row is the key of SetConfig that sets
-/// the object.
+/// All settings in the order in which they are written. The text in a row is the name of the setting by which
+/// SetConfig sets the object.
 constexpr ObjectSettings::Row settingRows[] = {
     {{ioIndex, 8, 1}, {}, "D Refresh"},
     {{ioIndex, 9, 1}, {}, "A Refresh"},
@@ -169,6 +175,7 @@ constexpr ObjectSettings::Row settingRows[] = {
 };
 // clang-format on
 
+/// Gateways have no code for this type of board, and take it for a plain CANopen node.
 constexpr IobBoard::Model model{.letters = "IOB231", .deviceName = "IO231", .code = std::nullopt};
 
 /// Returns the value of the lowest bit that is set in `word`, or 0 when none is.
@@ -184,6 +191,9 @@ std::shared_ptr<IOB231> IOB231::Create(std::string_view name, int id, std::strin
 
 IOB231::IOB231(std::string_view name, int id, std::string_view address)
     : IobBoard(model, name, id, address), settings_(*this, settingRows) {
+  // The values of the digital inputs wait in a queue, and the cycle takes one after the other, so that a
+  // short signal is not lost. With `latestValue` the cycle sees only the newest value of the other objects.
+  // The 0 stands for the usual CAN identifier.
   device->AddRxPDO(&inputs_);
   for (ACC_IMAGE* const image : {&temperatures_, &status_, &terms_}) {
     device->AddRxPDO(image, 0, ACC_RXPDO::latestValue);
@@ -194,14 +204,18 @@ IOB231::IOB231(std::string_view name, int id, std::string_view address)
   OfferChannels(analogIn, temperatures_);
   OfferChannels(digitalOut, outputs_);
   DescribeIo(ioRows);
-  AddSdoTable(objectNames, "ccr");
+  AddSdoTable(objectNames, "ccr");  // "ccr" is the extension of a dump's file
   RegisterErrors("$u|<Generic error>", errorRows);
 }
 
 int IOB231::SetUp() {
-  SendInputsOnChange({inputInhibitMs_ * 10, 1000, 0, 1000});  // in 100 µs
+  // The shortest times between two messages with the same object, in units of 100 µs: for the digital inputs,
+  // the temperatures, the status and the terms of the controller. With 0 a change is sent at once.
+  SendInputsOnChange({inputInhibitMs_ * 10, 1000, 0, 1000});
+  // The defaults are written first, so the dictionary and the settings can replace them.
   device->SendSdoList(defaults);
-  // The board is told when its settings begin to change, and when they are complete.
+  // The board is told when its settings begin to change, and when they are complete. If the dictionary can't
+  // be written, they are not complete, and the next start begins with them again.
   Write(isConfigured, false);
   if (const int result = DownloadConfigFile(); result != initReady) return result;
   settings_.WriteAll();
@@ -210,21 +224,25 @@ int IOB231::SetUp() {
   return initReady;
 }
 
-// Keys
+// Settings and questions
 
 bool IOB231::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
       {"ConfigFile", Member<&IOB231::configFile_>},
+      // The driver keeps a single threshold, whatever input the caller names.
       {"AI Threshold", [](IOB231& self, int /*input*/, int value) { self.settings_.Set(threshold, value); }},
       {"DO Keep Last On Error", Member<&IOB231::KeepOutputOnError>},
       {"DO Set Value On Error", Member<&IOB231::SetOutputOnError>},
       {"DI Set Latch Time", Member<&IOB231::SetLatchTime>},
       {"DI Inhibit Time", Member<&IOB231::inputInhibitMs_>},
-      {"AI Inhibit Time", [](IOB231&) {}},  // accepted, but the board is not told
+      // This setting has no effect, because SetUp always gives the board the same time for the analog inputs.
+      // Without the row the log would call the setting unknown.
+      {"AI Inhibit Time", [](IOB231&) {}},
       {"SetPoint", [](IOB231& self, int value) { self.control_.Set(setPoint, value); }},
       {"Run", [](IOB231& self, bool on) { self.control_.Set(run, on); }},
   };
   if (const auto result = Configure(keys, name, values)) return *result;
+  // Settings that only set one object, such as "Kp", have their names in `settingRows`.
   const auto result = settings_.Configure(name, values);
   return result ? *result : IgnoreKey(name, values);
 }
@@ -276,18 +294,21 @@ void IOB231::Process() {
 }
 
 void IOB231::WatchErrors() {
-  // An error is raised once, and again only when the board reports other errors.
+  // An error is raised once, and again only when the board reports other errors. `errorBits` leaves out the
+  // highest bit of the error word, for which the program knows no error.
   const int errors = static_cast<int>(status_.Get(errorBits));
   if (errors_.exchange(errors) == errors || errors == 0) return;
   const int word = static_cast<int>(status_.Get(errorWord));
   Log(logAlways, "Error 0x%04X!", word);
+  // The lowest bit is the sub-code that chooses the error's text. The whole word is a second sub-code.
   SetError(errorDriver, LowestBit(errors), word);
 }
 
 void IOB231::ResetAlarmOnceCool() {
   // The probe has to be this much below the alarm's temperature, in the board's unit.
   constexpr int margin = 50;
-  // The order to reset goes off when there is nothing to reset any more, or when the controller runs again.
+  // The order to reset the alarm is taken back when the board shows no error or no alarm any more, or when
+  // its PID controller runs again.
   if (errors_ == 0 || status_.IsSet(running) || !status_.IsSet(alarmed))
     return control_.Set(resetAlarm, false);
   const bool isCool = temperatures_.Get(auxTemperature) < alarmTemperature_ - margin;
@@ -295,7 +316,7 @@ void IOB231::ResetAlarmOnceCool() {
 }
 
 void IOB231::StopWithoutSetPointOrOnAlarm() {
-  // Set point and "Run" are read at once, because another thread may be giving first the one and then the
+  // Set point and "Run" are read together, because another thread may be giving first the one and then the
   // other. If they were read one after the other, they could look like a run without a set point.
   const std::uint64_t control = control_.Load();
   if (run.Of(control) != 0 && (setPoint.Of(control) == 0 || status_.IsSet(alarmed))) control_.Set(run, false);
@@ -303,8 +324,9 @@ void IOB231::StopWithoutSetPointOrOnAlarm() {
 
 void IOB231::LogController() {
   constexpr int periodMs = 60'000;
-  // While the controller is told to run, a line is due once a minute. While it is not, but has a set point
-  // and no alarm, a line is due in every cycle. These are many lines, but that is intended.
+  // A controller that is told to run gets a line once a minute. Otherwise there is a line in every cycle in
+  // which the controller could run, because it has a set point and no alarm. That can be many lines, but only
+  // at a high debug level.
   const bool isDue =
       control_.IsSet(run) ? logTimer_.Tick(periodMs) : control_.IsSet(setPoint) && !status_.IsSet(alarmed);
   if (!isDue) return;

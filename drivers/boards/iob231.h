@@ -12,11 +12,13 @@
 /// - digital inputs 1 to 8, and latched copies of them as the digital inputs 9 to 16
 /// - digital outputs 1 to 4
 ///
-/// The driver raises the errors that the board reports. When the auxiliary probe was too hot and has cooled
-/// down again, the driver resets the board's alarm.
+/// The driver raises the errors that the board reports. The board can also show an alarm, and the driver then
+/// keeps the PID controller off. When the auxiliary probe was too hot and has cooled down again, the driver
+/// resets the alarm.
 ///
-/// The settings "SetPoint" and "Run" act at once, and any thread may give them. Any thread may also call
-/// ResetFault. The other settings are written when the board starts, but only those that were given.
+/// The settings "SetPoint" (in 0.1 °C) and "Run" are for the controller. They act at once, and any thread may
+/// give them. Any thread may also call ResetFault. The other settings are written when the board starts, but
+/// only those that were given.
 class IOB231 : public IobBoard {
  public:
   static std::shared_ptr<IOB231> Create(std::string_view name, int id, std::string_view address);
@@ -29,10 +31,12 @@ class IOB231 : public IobBoard {
   void Process() override;
 
  private:
+  /// Writes the board's settings. Called at each start of the machine.
   int SetUp() override;
 
-  // These carry out the settings whose names they resemble. Inputs and outputs count from 1. On an error
-  // KeepOutputOnError lets an output stay as it is, and SetOutputOnError gives it `value`.
+  // These functions carry out the settings whose names they resemble. Inputs and outputs count from 1. When
+  // the board detects an error, KeepOutputOnError lets an output stay as it is, and SetOutputOnError gives it
+  // `value`.
   void KeepOutputOnError(int output);
   void SetOutputOnError(int output, bool value);
   void SetLatchTime(int input, int ms);
@@ -40,11 +44,16 @@ class IOB231 : public IobBoard {
   [[nodiscard]] std::string ErrorMessage() const;
 
   // The steps of each cycle.
-  /// Raises an error when the board reports others than before.
+  /// Raises an error when the board reports other errors than in the last cycle.
   void WatchErrors();
+  /// Tells the board to reset its alarm when the auxiliary probe was too hot and has cooled down again. Takes
+  /// this order back once it is no longer needed, also when ResetFault has given it.
   void ResetAlarmOnceCool();
+  /// Switches the PID controller off while there is no set point or the board has an alarm.
   void StopWithoutSetPointOrOnAlarm();
-  /// Writes what the controller does into the log.
+  /// Logs the set point, the temperature, and the output of the PID controller with its parts: once a minute
+  /// while the controller is told to run, and in every cycle while it is off but has a set point and no
+  /// alarm.
   void LogController();
 
   /// The images of the process data. `terms_` has the output of the PID controller and its three parts.

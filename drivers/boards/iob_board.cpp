@@ -20,7 +20,8 @@ IobBoard::IobBoard(const Model& model, std::string_view name, int id, std::strin
 int IobBoard::InitDevice() {
   const std::optional<std::string> board = Identify();
   if (!board) {
-    // Another device has this address, so the start ends here.
+    // Another device has this address, or the name cannot be read. The start of the machine fails then, so
+    // all buses are disconnected.
     TheBus.Disconnect();
     return initDeviceMismatch;
   }
@@ -45,6 +46,8 @@ std::string IobBoard::ReadDeviceName() {
 }
 
 void IobBoard::SendInputsOnChange(std::initializer_list<int> inhibitTimes) {
+  // `keep` leaves the object's CAN identifier as it is. `onChange` is the CANopen code for an object that is
+  // sent when it changes.
   constexpr int keep = -1, onChange = 255;
   constexpr int never = 0;  // no messages besides those on a change
   std::vector<ACC_DEV::PdoCommunication> rows;

@@ -16,13 +16,19 @@ class IobBoard : public FieldDriver {
  public:
   /// What the start has to know of one type of board.
   struct Model {
-    std::string_view letters;          ///< the type, as firmware packages and the version text name it
-    std::string_view deviceName;       ///< how the board's own name begins; empty: the name is not checked
-    std::optional<std::uint8_t> code;  ///< by which a gateway knows the type; most types have one
-    ACC_DEV::Packages packages = ACC_DEV::Packages::newer;  ///< the packages that an update takes
+    std::string_view letters;  ///< the type as firmware packages name it, such as "IOB183"
+    /// The beginning of the name that the board tells at the start, such as "IO183". With an empty text the
+    /// name is not checked.
+    std::string_view deviceName;
+    /// The number by which a gateway knows the type. Without it the gateway takes the board for a plain
+    /// CANopen node.
+    std::optional<std::uint8_t> code;
+    /// Says whether the board is updated only by a newer firmware package, or also by an older one.
+    ACC_DEV::Packages packages = ACC_DEV::Packages::newer;
   };
 
-  /// Starts the board as described above, and returns a TWFinitResult.
+  /// Starts the board: checks its name, updates its firmware when there is a package that fits, and writes
+  /// its settings. Returns a TWFinitResult.
   int InitDevice() final;
 
  protected:
@@ -31,31 +37,36 @@ class IobBoard : public FieldDriver {
 
   /// `model` has to live as long as the driver.
   IobBoard(const Model& model, std::string_view name, int id, std::string_view address);
-  /// Makes a driver that has no board.
+  /// Makes a driver that has no board. Only the keypad's driver can do without its board, because variables
+  /// of the machine can stand in for its keys (IOB238::Create).
   IobBoard(const Model& model, std::string_view name, int id) : FieldDriver(name, id), model_(model) {}
 
   // The steps of the start, in the order in which they are called.
-  /// Returns what the version text calls the board. Returns nothing when the device at this address is
-  /// another one, which ends the start.
+  /// Returns the board's name for the version text, such as "IOB183". Returns nothing when another device has
+  /// this address, or when the board's name cannot be read. The start then fails.
   [[nodiscard]] virtual std::optional<std::string> Identify();
-  /// Returns true when the board may get new firmware. Its version is known by then.
+  /// Returns true when the board may get new firmware. The start has read the present version before it calls
+  /// this function.
   [[nodiscard]] virtual bool MayBeUpdated() const { return FirmwareVersion() != pinnedVersion; }
   /// Writes the board's settings, and returns a TWFinitResult.
   [[nodiscard]] virtual int SetUp() = 0;
 
   /// Returns the name that the board tells, or an empty text when the name cannot be read.
   [[nodiscard]] std::string ReadDeviceName();
-  /// Returns the number of the board's firmware version, or 0 until the start has read it. Any thread.
+  /// Returns the board's firmware version as a number, such as 110, or 0 until the start has read it. Any
+  /// thread.
   [[nodiscard]] int FirmwareVersion() const { return firmwareVersion_; }
-  /// Has the board send its process data whenever they change. `inhibitTimes` has one value for each object
-  /// that the board sends, beginning with object 1: the shortest time between two messages, in units of 100
-  /// µs.
+  /// Makes the board send its process data whenever they change. `inhibitTimes` has one value for each
+  /// process-data object that the board sends, from object 1 on. The value is the shortest time between two
+  /// messages with this object, in units of 100 µs.
   void SendInputsOnChange(std::initializer_list<int> inhibitTimes);
-  /// Writes the dictionary `configFile_` into the board, and returns a TWFinitResult. Does nothing when there
-  /// is no such file name.
+  /// Writes the dictionary `configFile_` into the board, and returns a TWFinitResult. Does nothing when
+  /// `configFile_` is empty.
   [[nodiscard]] int DownloadConfigFile();
 
-  std::string configFile_;  ///< the setting "ConfigFile" of some boards: the file with the dictionary
+  /// The path of the board's dictionary, which some drivers take as the setting "ConfigFile". Empty when
+  /// there is none.
+  std::string configFile_;
 
  private:
   const Model& model_;

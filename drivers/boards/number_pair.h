@@ -9,7 +9,8 @@ struct NumberPair {
   std::optional<int> first, second;
 };
 
-/// Reads one or two numbers at the beginning of a text such as "3.1" or "3".
+/// Reads one number, or two numbers with `separator` between them, at the beginning of a text such as "3" or
+/// "3.1".
 [[nodiscard]] inline NumberPair ReadNumberPair(std::string_view text, char separator) {
   const char* const end = text.data() + text.size();
   int first = 0, second = 0;

@@ -12,8 +12,10 @@ namespace {
 constexpr DeviceObject deviceName{0x1008, 0, 20}, softwareVersion{0x100A, 0, 16};
 
 constexpr int firstDevice = 2, lastDevice = 7, moduleCount = 8, chainCount = 7;
-/// The version of the controller's program. In the image of the chains it follows their seven status bytes.
+/// The version of the controller's program. This byte comes with the status bytes of the seven safety chains,
+/// and lies behind them.
 constexpr ACC_FIELD programVersion = ACC_FIELD::Byte(7);
+/// The command that has the controller learn which units are on the safety bus.
 constexpr ACC_FIELD teach = ACC_FIELD::Bit(0);
 constexpr unsigned chainOnline = 1;  // the bit of a chain's status byte that is set while the chain works
 
@@ -44,6 +46,7 @@ constexpr BitTexts moduleFaults = {
     "  > Missing power supply", "  > Input error",        "  > Output error",       "  > Q1 output shortcut",
     "  > Q2 output shortcut",   "  > Q3 output shortcut", "  > Q4 output shortcut", "  > Output overcurrent",
 };
+// The text of bit 0 is never listed, because only a chain whose bit 0 is clear counts as faulty.
 constexpr BitTexts chainFaults = {
     "Online",
     "  > Cable broken or not terminated",
@@ -98,8 +101,8 @@ FLEXI::FLEXI(std::string_view name, int id, std::string_view address)
     : FieldDriver(name, id, address, ACC_DEV::nodeGuarding) {
   for (ACC_IMAGE* const image : {&inputs_, &line_, &modules_, &chains_}) device->AddRxPDO(image);
   device->AddTxPDO(&outputs_);
-  // The controller takes the commands to the safety bus from its fourth object. The second and third carry
-  // nothing.
+  // The controller takes the commands to the safety bus from the fourth object that it receives. The second
+  // and third carry nothing, and are only declared because an object's number is its place in this order.
   device->AddTxPDO();
   device->AddTxPDO();
   device->AddTxPDO(&lineCommands_);
@@ -107,6 +110,7 @@ FLEXI::FLEXI(std::string_view name, int id, std::string_view address)
   OfferChannels(digitalOut, outputs_);
   DescribeIo(inputRows);
   DescribeIo(lineRows);
+  // The monitors show the external devices in two sections, with three devices in each.
   DescribeDevices(firstDevice, 4);
   DescribeDevices(5, lastDevice);
   DescribeIo(outputRows);
@@ -115,13 +119,14 @@ FLEXI::FLEXI(std::string_view name, int id, std::string_view address)
 void FLEXI::DescribeDevices(int first, int last) {
   // Each device has one status byte, so the bytes of the devices before `first` are skipped.
   DescribeIo(std::array{io::Title("Devices"), io::Received(2), io::Skip(8 * (first - firstDevice))});
+  // Each name is for a field that is 1 bit long.
   for (int number = first; number <= last; ++number) {
     for (const std::string_view bit : deviceBitNames) AddIoTable({{1, fmt::format("Dev{} {}", number, bit)}});
   }
 }
 
 int FLEXI::InitDevice() {
-  constexpr std::size_t longestName = 19;
+  constexpr std::size_t longestName = 19;  // the version text takes no more characters of the name
   const std::string name = ReadText(deviceName).value_or("");
   const std::string software = ReadText(softwareVersion).value_or("");
   version.set(fmt::format("{} {}", plat::cut(name, longestName), software));
@@ -162,7 +167,7 @@ void FLEXI::ReadProcessData() {
   }
 }
 
-// Keys
+// Settings and questions
 
 bool FLEXI::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
@@ -173,7 +178,7 @@ bool FLEXI::SetConfig(std::string_view name, TWFvalues values) {
 }
 
 void FLEXI::Teach() {
-  constexpr int pulseMs = 500;  // the cycle sends the process data meanwhile
+  constexpr int pulseMs = 500;  // in this time the cycle sends the command to the controller
   lineCommands_.Set(teach, true);
   plat::sleep_ms(pulseMs);
   lineCommands_.Set(teach, false);
@@ -185,6 +190,7 @@ void FLEXI::SetInputMessage(int input, std::string_view text) {
 }
 
 bool FLEXI::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
+  // The version of the controller's program arrives in the same object as the status of the safety chains.
   static constexpr InfoKey keys[] = {
       {"Version", [](FLEXI& self) { return self.chains_.Get(programVersion); }},
       {"Status", Member<&FLEXI::TellStatus>},
@@ -200,6 +206,9 @@ bool FLEXI::TellStatus(TWFanswer& answer) const {
   // until then, and would give the texts of failed chains.
   if (!hasCycled_) return answer.Set({false});
   std::vector<std::string> failures;
+  // A module works while its status byte is 0. A safety chain works while the bit `chainOnline` of its status
+  // byte is set. The driver does not know which of the seven chains the machine has. So the controller has to
+  // set this bit for a chain that the machine lacks, too. Otherwise that chain counts as failed.
   for (int i = 0; i < moduleCount; ++i) {
     const std::int64_t status = modules_.Get(ACC_FIELD::Byte(i));
     if (status != 0) AddFailure(failures, fmt::format("Module {} failure", i + 1), status, moduleFaults);

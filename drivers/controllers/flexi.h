@@ -8,17 +8,19 @@
 #include "drivers/field_driver.h"
 
 /// The driver of the safety controller, which watches the emergency buttons, the covers, up to 7 safety
-/// chains (FlexiLoop) and the safety circuits of the external devices 2 to 7. The controller has up to 8
-/// modules and does the safety logic itself. The driver only shows what the controller reports, and passes
-/// the program's outputs on.
+/// chains (FlexiLoop) and the safety circuits of up to six external devices, such as a dryer. A safety chain
+/// is a cable that links several safety nodes. The external devices have the numbers 2 to 7, and are linked
+/// to the controller by its safety bus (Flexi Line). The controller has up to 8 modules and does the safety
+/// logic itself. The driver only shows what the controller reports, and passes the program's outputs on.
 ///
 /// BindAxisInput takes the names "Global EMCY", "Restart Enabled", "FlexiLine Status", "FlexiLine Teach
 /// Required", "Pause request" and "Operational". With the names "Dev2" to "Dev7", "Module 1" to "Module 8"
 /// and "FlexiLoop 1" to "FlexiLoop 7" the variable gets a whole status byte. BindAxisOutput takes "Machine is
 /// Wide" and "Media feeding".
 ///
-/// SetConfig has the keys "Teach" and "Input message", which are explained at Teach and SetInputMessage.
-/// GetInfo answers "Version" with the version of the controller's program, and "Status" as TellStatus says.
+/// SetConfig has the command "Teach" and the setting "Input message", which are explained at Teach and
+/// SetInputMessage. GetInfo answers "Version" with the version of the controller's program, and "Status" as
+/// TellStatus says.
 class FLEXI : public FieldDriver {
  public:
   static std::shared_ptr<FLEXI> Create(std::string_view name, int id, std::string_view address);
@@ -41,21 +43,23 @@ class FLEXI : public FieldDriver {
   /// Names the status bits of the external devices `first` to `last` for the monitors, in a section of their
   /// own.
   void DescribeDevices(int first, int last);
-  /// Binds a whole status byte to the variable. Returns false when `name` is not the name of one.
+  /// Binds the variable to the whole status byte of an external device ("Dev2" to "Dev7"), of a module or of
+  /// a safety chain. Returns false when `name` names none of these.
   [[nodiscard]] bool BindStatusByte(std::string_view name, TWFflag& variable);
-  /// Has the controller learn which units are on its safety bus now. Takes 500 ms, so the automation cycle
-  /// must not call this function.
+  /// Has the controller learn which units are on its safety bus now. The start-up page offers this. Takes
+  /// 500 ms, so the automation cycle must not call this function.
   void Teach();
-  /// Sets the text that "Status" lists while an input is off, such as that of an open cover. `input` counts
-  /// from 1.
+  /// Sets the text that the answer to "Status" contains while an input is off. A cover's input, for example,
+  /// is off while the cover is open. `input` counts from 1.
   void SetInputMessage(int input, std::string_view text);
   /// Answers "Status". The first value is 1 when all modules and chains work, else 0. Texts for the operator
   /// follow: first the failures of modules and chains, then the messages of the inputs that are off. The
   /// texts may stem from two different cycles, because the cycle takes new data meanwhile.
   bool TellStatus(TWFanswer& answer) const;
 
-  /// The process data. `line_` is the state of the safety bus (Flexi Line) and of the external devices, and
-  /// `lineCommands_` what the program tells the safety bus.
+  /// The process data. `line_` holds the state of the safety bus (Flexi Line) and a status byte for each
+  /// external device. `modules_` and `chains_` hold a status byte for each module and each safety chain.
+  /// `lineCommands_` is what the program tells the safety bus.
   ACC_IMAGE inputs_, line_, modules_, chains_, outputs_, lineCommands_;
 
   /// A variable that gets a whole status byte in each cycle. The driver copies these bytes itself, because
@@ -66,7 +70,9 @@ class FLEXI : public FieldDriver {
     ACC_FIELD field;
   };
   std::vector<BoundByte> boundBytes_;
-  plat::Guarded<std::array<std::string, inputCount>> inputMessages_;  ///< an empty text: no message
+  /// The message of each input, which the answer to "Status" contains while the input is off. Empty for an
+  /// input without a message.
+  plat::Guarded<std::array<std::string, inputCount>> inputMessages_;
   /// False until the first cycle has run. Before that, no process data have been taken.
   plat::Shared<bool> hasCycled_ = false;
 };

@@ -9,13 +9,15 @@
 #include "drivers/field_driver.h"
 
 /// The driver of a controller that heats the ink in four of the carriage's tanks, each with a heating zone of
-/// its own. A zone has two analog channels: its temperature as an input and its set point as an output, both
-/// in tenths of a degree Celsius. Each zone counts as a module, from 1, and its channels have the number 0:
-/// `BindAnalogIn(zone, 0, variable)`.
+/// its own. A zone has two analog channels, both in tenths of a degree Celsius: the present temperature is an
+/// input, and the set point, which is the temperature that the zone is to have, is an output. Each zone
+/// counts as a module, from 1, and its channels have the number 0: `BindAnalogIn(zone, 0, variable)`.
 ///
-/// SetConfig has the keys "ConfigFile", the path of the controller's dictionary, and "Alarm_1" and "Alarm_2".
-/// The last two take a zone and the level at which the zone's first or second alarm is raised. A new
-/// "Alarm_2" is written into the controller at once when that is connected, and the caller waits meanwhile.
+/// SetConfig has the settings "ConfigFile", the path of the controller's dictionary, and "Alarm_1" and
+/// "Alarm_2". The last two take a zone and the level at which the zone's first or second alarm is raised.
+/// Only tests set these levels. The controller's own parameters decide what a level means, and the program
+/// only shows the alarms in its monitors. If the controller is connected, a new "Alarm_2" is written at once,
+/// and the caller waits meanwhile.
 class GFX4 : public FieldDriver {
  public:
   static constexpr int zoneCount = 4;
@@ -25,8 +27,10 @@ class GFX4 : public FieldDriver {
 
   bool SetConfig(std::string_view name, TWFvalues values) override;
   using TWFdrv::BindAxisInput;
-  /// Ignores every name with a line in the log, because the controller has no axis.
+  /// Binds nothing and logs that, because the controller has no axis.
   void BindAxisInput(int /*axis*/, std::string_view name, TWFflag&) override { IgnoreBinding(name); }
+  /// Writes the levels of the second alarms into the controller, and the dictionary if the controller does
+  /// not have it yet.
   int InitDevice() override;
 
  private:
@@ -39,10 +43,11 @@ class GFX4 : public FieldDriver {
   /// Returns the names of the controller's parameters, which are objects of the device (gfx4_objects.cpp).
   [[nodiscard]] static std::span<const TWFsdoName> ObjectNames();
   // Zones count from 1.
-  /// Changes the level in the process data, so the controller gets it with the next cycle.
+  /// Sets the level of the zone's first alarm. This level is part of the process data, so the controller gets
+  /// it with the next cycle.
   void SetFirstAlarm(int zone, std::uint16_t level);
-  /// Notes the level for the next connect. Also writes a new level into the controller when that is
-  /// connected.
+  /// Sets the level of the zone's second alarm. The level is noted for the next connect. If the
+  /// controller is connected already, a new level is also written at once.
   void SetSecondAlarm(int zone, std::uint16_t level);
 
   std::array<Zone, zoneCount> zones_;

@@ -10,13 +10,15 @@
 namespace {
 
 /// A parameter that each zone has for itself. It is one object, with a sub-index for each zone. The full name
-/// is the name here with the zone's number behind it.
+/// is the name here with the zone's number behind it. So a name that ends in a number has a "-" behind it, as
+/// in "CO Setpoint 1-2" for zone 2.
 struct Parameter {
   int index;
   const char* name;
   const char* nameInFirstZone = name;  ///< some names are spelt in another way in zone 1
 };
 
+/// Two parameters have the same name, "AL 3 level". A dump also shows the index, which tells them apart.
 constexpr Parameter parameters[] = {
     {0x6110, "AI Sensor type"},
     {0x6132, "AI Decimal unit PV"},

@@ -8,7 +8,8 @@ namespace {
 
 constexpr int channelCount = 16;
 constexpr DeviceObject deviceName{0x1008, 0, 15}, softwareVersion{0x100A, 0, 4};
-/// The module's status. The whole byte is 0 while the module is well.
+/// The module's status. The whole byte is 0 while the module is well. One of its bits tells that the supply
+/// of the actuators is too low.
 constexpr ACC_FIELD moduleStatus = ACC_FIELD::Byte(0), supplyIsLow = ACC_FIELD::Bit(2);
 
 constexpr io::Row ioRows[] = {
@@ -26,7 +27,8 @@ constexpr TWFerrorRow errorRows[] = {
     {lowSupply, "$u|Actuator power supply too low", errorFlags},
 };
 
-/// Answers with the text of an emergency's code. Returns false when the code is 0.
+/// Answers with the text for the emergency `code`. Returns false when `code` is 0, which stands for no
+/// emergency.
 [[nodiscard]] bool TellText(TWFanswer& answer, int code) {
   answer.Set({TWFdrv_TableText(errorRows, code)});
   return code != 0;
@@ -52,6 +54,8 @@ IMPACT67::IMPACT67(std::string_view name, int id, std::string_view address)
   OfferChannels(digitalIn, inputs_);
   OfferChannels(digitalOut, outputs_);
   DescribeIo(ioRows);
+  // The first text is the general one. It is only a fallback, because the driver raises no error that
+  // `errorRows` lacks.
   RegisterError(errorDriver, "$u|Module error", errorFlags);
   for (const TWFerrorRow& row : errorRows) RegisterError1(errorDriver, row.subCode, row.text, row.flags);
 }
@@ -59,11 +63,14 @@ IMPACT67::IMPACT67(std::string_view name, int id, std::string_view address)
 int IMPACT67::InitDevice() {
   const std::string name = ReadText(deviceName).value_or("");
   version.set(name + " V" + ReadText(softwareVersion).value_or(""));
-  // A module without inputs keeps its own settings for the process data.
+  // The settings below are for modules with inputs. Any other module keeps its own settings for the process
+  // data.
   if (HasOnlyOutputs(name)) return initReady;
 
   // The module sends its status in its sixth process-data object. This object gets the identifier that the
-  // second object has by default, so the driver receives it as the second.
+  // second object has by default, so the driver receives it as the second. ConfigurePDOs adds the module's
+  // node number to each identifier. With an event time of 0 the module sends these objects only when their
+  // data change.
   using Row = ACC_DEV::PdoCommunication;
   constexpr int onChange = 255;  // the transmission type of an object that is sent when its data change
   const Row rows[] = {
@@ -98,15 +105,20 @@ bool IMPACT67::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& an
 }
 
 void IMPACT67::ReadProcessData() {
+  // Here an "emergency" is a message in which the module reports a fault of its own. The machine's emergency
+  // stop has nothing to do with it. The code is 0 while the module reports no fault.
   const int code = device->emergency.get().code;
-  // The module has reported another emergency, or the end of the last one. So the last one may be raised
-  // again.
+  // `raisedEmergency_` is the emergency that was raised last, and is not raised again while it lasts. When
+  // the module reports another one, or none, the last one is over. It is forgotten here, so that it is raised
+  // again if it comes back.
   if (code != raisedEmergency_) raisedEmergency_ = 0;
-  // A low supply is left to Process, because it only counts when it lasts.
+  // `fault_` is the present fault. While there is one, no further fault is raised. A low supply is left to
+  // Process, because it only counts when it lasts. Codes without a text are not known to the driver.
   if (code == 0 || fault_ != 0 || code == lowSupply || TWFdrv_TableText(errorRows, code).empty()) return;
-  // The error is shown anew in every cycle, not only when the emergency is new. The module's status arrives
-  // later than the emergency. Until then the status still says that the module is well, so Process clears the
-  // error.
+  // `shownError_` is the error that GetInfo tells. Process may clear `fault_` and `shownError_` while the
+  // emergency lasts, for example because the module's status arrives later than the emergency and still says
+  // that the module is well. So both are set here again. But the error is raised only once for each
+  // emergency.
   shownError_ = fault_ = code;
   if (std::exchange(raisedEmergency_, code) != code) SetError(errorDriver, code);
 }
@@ -114,13 +126,18 @@ void IMPACT67::ReadProcessData() {
 void IMPACT67::Process() {
   constexpr int supplyPatienceMs = 3000;
   if (status_.IsSet(supplyIsLow)) {
+    // While the supply is low, GetInfo tells that as a warning. When this lasts for 3 s and no other fault is
+    // present, the low supply is also raised as an error. `fault_` then keeps the driver from raising this
+    // error again.
     shownWarning_ = lowSupply;
     if (fault_ == 0 && supplyTimer_.Tick(supplyPatienceMs)) SetError(errorDriver, fault_ = lowSupply);
   } else {
+    // This also clears a fault from an emergency, because nothing else clears it when the emergency is over.
+    // While the emergency lasts, ReadProcessData notes the fault again in each cycle.
     fault_ = 0;
     supplyTimer_.Reset();
   }
-  const bool isWell = !status_.IsSet(moduleStatus);  // no bit of the status is set
+  const bool isWell = !status_.IsSet(moduleStatus);  // the whole status byte is 0
   if (isWell) shownError_ = shownWarning_ = 0;
   axes[0].ready = isWell;
 }

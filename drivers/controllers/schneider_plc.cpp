@@ -20,6 +20,7 @@ constexpr std::uint8_t unit = 255;  // the number by which a Modbus request addr
 /// The registers in which the PLC tells the state of its analog channels.
 constexpr int firstAlarmRegister = 12, alarmCount = 18;
 
+/// The process data as the monitors show them, bit by bit.
 constexpr io::Row ioRows[] = {
     io::Title("Inputs"),
     io::Received(1),
@@ -58,20 +59,26 @@ constexpr std::array<std::uint32_t, 8> Block(std::uint32_t transaction, MODBUS_F
   constexpr std::uint32_t registers = 4;
   return {transaction << 16 | unit << 8 | function, firstRegister << 16 | registers};
 }
-/// The registers that the bus writes for each output object, and reads for each input object.
+/// The registers that the bus writes for each output object, and reads for each input object. The PLC repeats
+/// the request's transaction in its answer. The transaction's first hexadecimal digit is F for a write and E
+/// for a read. Its second digit, as the 1 in 0xF100, is the object's number. By this number the bus finds the
+/// object that the answer belongs to.
 constexpr ACC_DEV::PdoMapping blocks[] = {
     {nodeReceives, 1, Block(0xF100, modbusWrite, 100)}, {nodeReceives, 2, Block(0xF200, modbusWrite, 104)},
     {nodeReceives, 3, Block(0xF300, modbusWrite, 108)}, {nodeTransmits, 1, Block(0xE100, modbusRead, 0)},
     {nodeTransmits, 2, Block(0xE200, modbusRead, 4)},   {nodeTransmits, 3, Block(0xE300, modbusRead, 8)},
 };
 
+/// Errors of the driver itself, with their texts. The program does not raise any of them. A failure of the
+/// connection becomes one of the `busErrors` instead.
 constexpr TWFerrorRow errorRows[] = {
     {3, "$u|ModBus Unable to create the socket", errorNeedsRestart},
     {4, "$u|ModBus not connect", errorNeedsRestart},
     {5, "$u|ModBus timeout", errorNeedsRestart},
     {6, "$u|digital/analog out sending Error", errorNeedsRestart},
 };
-/// Errors of the bus and their texts for this PLC, whose number is the errors' sub-code.
+/// Errors of the bus, with their texts for this PLC. The sub-code of most of these errors is the number of
+/// the PLC.
 constexpr std::pair<ACC_ERRORCODE, std::string_view> busErrors[] = {
     {accModbusLost, "<Modbus connection with PLC lost>"},
     {accModbusConnectFailed, "<Modbus connection with PLC failed>"},
@@ -89,19 +96,26 @@ std::shared_ptr<SchneiderPLC> SchneiderPLC::Create(std::string_view name, int /*
 }
 
 SchneiderPLC::SchneiderPLC(std::string_view name, std::string_view address, std::string_view options)
-    : FieldDriver(name, errorNoUnit, address, 0),
+    : FieldDriver(name, errorNoUnit, address, /*nodeOptions=*/0),
       networkAddress_(
           fmt::format("2.1.{}.{}", ACC_NumberAfter(options, "NetAddress:").value_or(1), device->node)),
       socket_(std::make_shared<TWFsocket>()) {
-  for (ACC_IMAGE& image : inputs_) device->AddRxPDO(&image, 0, ACC_RXPDO::latestValue);
+  // Without the flag `latestValue` the cycle would look for the inputs in a queue of received values. A
+  // Modbus connection does not fill this queue, so the values would be lost.
+  for (ACC_IMAGE& image : inputs_) device->AddRxPDO(&image, /*cobId=*/0, ACC_RXPDO::latestValue);
   for (ACC_IMAGE& image : outputs_) device->AddTxPDO(&image);
   OfferModules();
   DescribeIo(ioRows);
   RegisterErrors("$u|<Driver error>", errorRows);
+  // The bus raises most of these errors with the number of the PLC as sub-code, so they can have texts for
+  // this PLC.
   for (const auto& [code, text] : busErrors) ERR_Register1(code, device->node, text, errorNeedsRestart);
 }
 
 void SchneiderPLC::OfferModules() {
+  // In the first image of each direction, word 0 holds the digital channels of module 0, words 1 and 2 hold
+  // its analog channels, and word 3 holds the digital channels of another module. Each other image holds the
+  // four analog channels of one module. An offer without `count` reaches to the end of its image.
   OfferChannels(digitalIn, inputs_[0], {.count = 9, .module = 0});
   OfferChannels(analogIn, inputs_[0], {.count = 2, .bit = 16, .module = 0});
   OfferChannels(digitalIn, inputs_[0], {.bit = 48, .module = 1});
@@ -128,16 +142,18 @@ int SchneiderPLC::InitDevice() {
 }
 
 void SchneiderPLC::Unload() {
-  // The unit behind the PLC has to stop now, because the media stands. With its last outputs the unit would
-  // go on for some seconds after the program has left the PLC.
+  // No cycle runs now, so this is the last order to the dryer or roll behind the PLC. The bus still sends it
+  // before it closes the connection. Otherwise the PLC would obey its former outputs for some seconds more.
   for (ACC_IMAGE& image : outputs_) image.Store(0);
 }
 
 std::string SchneiderPLC::ReadAlarms() {
   std::array<std::uint8_t, 2 * alarmCount> bytes{};
+  // For a Modbus device ReadSdo reads registers, from the given number on.
   if (std::cmp_less(device->ReadSdo(firstAlarmRegister, 0, bytes), bytes.size())) return {};
   std::string digits;
-  // Each register has its high byte first. The low byte is the digit.
+  // Each register has its high byte first. The low byte is the digit. A low byte above 9 gives another
+  // character, which may not be valid UTF-8.
   for (int i = 0; i < alarmCount; ++i) digits += static_cast<char>('0' + bytes[2 * i + 1]);
   return plat::utf8_from_any(digits.c_str());
 }
@@ -149,7 +165,7 @@ bool SchneiderPLC::Connect() {
   TWFlogger::Printf(socketChannel_, "Connect");
   if (!Dial()) return false;
   TWFlogger::Printf(socketChannel_, "Connected to userproc!");
-  // The connection is used even when the system has refused an option.
+  // The connection is used even when the system has refused an option of the socket.
   if (socket_->SetNoDelay(true) && socket_->SetKeepAlive(true)) {
     TWFlogger::Printf(socketChannel_, "Socket options settate");
   } else {
@@ -159,12 +175,15 @@ bool SchneiderPLC::Connect() {
 }
 
 bool SchneiderPLC::Dial() {
-  // One attempt takes a second at most, so that a request to stop the buses is noticed soon.
+  // One call of the socket's Connect tries for a second, with pauses between its attempts. So a request to
+  // stop the buses is noticed soon. The socket needs no log channel of its own (`openChannel`), because the
+  // driver has opened `socketChannel_` for this connection.
   constexpr int patienceMs = 10'000, attemptSeconds = 1;
   IntervalTimer timer;
   while (!timer.Tick(patienceMs)) {
     if (TheBus.stopRequest.is_set()) return false;
-    if (socket_->Connect("sckModBus", networkAddress_, port, attemptSeconds, false)) return true;
+    if (socket_->Connect("sckModBus", networkAddress_, port, attemptSeconds, /*openChannel=*/false))
+      return true;
   }
   const int error = socket_->LastError();
   TheBus.SetError(ACC_BUS::kindModbus, accModbusConnectFailed, device->node, error);
@@ -180,11 +199,16 @@ void SchneiderPLC::Disconnect() {
 
 int SchneiderPLC::SendCmd(int start, std::span<std::uint8_t> destination) {
   if (!socket_->IsConnected()) return 0;
+  // `length` counts the bytes of the request that follow the field with the length.
   constexpr std::uint8_t transaction = 0xD0, length = 6;
   const auto first = static_cast<std::uint8_t>(start);
   const std::uint8_t count = static_cast<std::uint8_t>(destination.size()) / 2;  // registers of two bytes
-  // Transaction, protocol, length of the rest, unit, function, first register and number of registers. Unit
-  // and function take one byte, and all others two bytes with the high one first.
+  // The transaction is a number that the PLC repeats in its answer. This function does not look at that
+  // number. It is called before the cycle sends any requests, so the next answer belongs to this request.
+  //
+  // The fields of the request are transaction, protocol, length of the rest, unit, function, first register
+  // and number of registers. Unit and function take one byte each. All others take two bytes, the high one
+  // first.
   const std::uint8_t request[] = {transaction, transaction, 0, 0,     0, length,
                                   unit,        modbusRead,  0, first, 0, count};
   TWFlogger::Printf(socketChannel_,
@@ -193,12 +217,13 @@ int SchneiderPLC::SendCmd(int start, std::span<std::uint8_t> destination) {
   if (!socket_->Write(std::as_bytes(std::span(request)))) return -1;
 
   // The last byte of the header is the number of data bytes that follow. When the PLC refuses the request,
-  // the reason's code stands there and no data follow. Then the second read fails after the socket's
-  // time-out.
+  // this byte is the code of the reason instead, and no data follow. Then the second read, and with it this
+  // function, fails after the time-out that the bus has set for the socket.
   std::array<std::uint8_t, 9> header{};
-  if (socket_->Read(std::as_writable_bytes(std::span(header)), true) <= 0) return 0;
+  if (socket_->Read(std::as_writable_bytes(std::span(header)), /*exact=*/true) <= 0) return 0;
   std::array<std::uint8_t, 255> data{};
-  const int received = socket_->Read(std::as_writable_bytes(std::span(data).first(header.back())), true);
+  const int received =
+      socket_->Read(std::as_writable_bytes(std::span(data).first(header.back())), /*exact=*/true);
   if (received > 0)
     std::copy_n(data.begin(), std::min<std::size_t>(received, destination.size()), destination.begin());
   return received;

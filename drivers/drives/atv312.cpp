@@ -17,9 +17,9 @@ constexpr ACC_FIELD controlWord = ACC_FIELD::Word(0), targetSpeed = ACC_FIELD::W
 // monitors show the bit as "Reverse".
 constexpr ACC_FIELD terminalsCommand = ACC_FIELD::Bit(11);
 
-/// The process data as the monitors show them, bit by bit. The inverter exchanges them in its sixth objects.
-/// These get the identifiers that the second objects have by default, so they are the second ones for the
-/// driver. The monitors show them as number 6.
+/// The process data as the monitors show them, bit by bit. The inverter has them in its sixth object of each
+/// direction, so the monitors show the number 6. On the bus these objects get the identifiers that usually
+/// belong to the second objects. That makes them the second objects for the driver.
 constexpr io::Row ioRows[] = {
     io::Title("Status and inputs"),
     io::Received(2, "6"),
@@ -64,19 +64,21 @@ constexpr io::Row ioRows[] = {
 };
 
 using enum ACC_DEV::PdoCommunication::Kind;
-constexpr int onChange = 255;  // a type of transmission
-constexpr int asItIs = -1;     // leaves the inverter's setting
-/// How the inverter exchanges its objects. A row has the object's kind and number, its identifier without the
-/// node's number, and the type of transmission. After these come the least time between two messages, in
-/// 100 µs, and the longest time without one, in ms. The driver uses nothing of object 1.
+constexpr int onChange = 255;  // the type of transmission for objects that are sent when they change
+constexpr int asItIs = -1;     // leaves the type of transmission as the inverter has it
+/// How the inverter exchanges its objects of process data. A row has the object's kind and number, its
+/// identifier without the node's number, and the type of transmission. After these come the least time
+/// between two messages, in 100 µs, and the longest time without one, in ms. The inverter sends object 1 as
+/// well, but the driver uses nothing of it.
 constexpr ACC_DEV::PdoCommunication communication[] = {
     {nodeTransmits, 1, 0x180, asItIs, 0, 10'000},
     {nodeTransmits, 6, 0x280, onChange, 0, 60'000},
     {nodeReceives, 6, 0x300, onChange, 0, 0},
 };
-/// The word with the digital inputs, and with the relays.
+/// A word of the inverter with a bit for each digital signal. The inverter sends its digital inputs in this
+/// word, and receives the states of its relays.
 constexpr std::uint32_t logicWord = Mapped(0x2016, 0x29, 16);
-/// What the objects consist of.
+/// The values that each object of process data carries.
 constexpr ACC_DEV::PdoMapping mapping[] = {
     // Status word, digital inputs, speed, analog input.
     {nodeTransmits, 6, {Mapped(0x6041, 0, 16), logicWord, Mapped(0x6044, 0, 16), Mapped(0x2016, 0x2B, 16)}},
@@ -84,7 +86,7 @@ constexpr ACC_DEV::PdoMapping mapping[] = {
     {nodeReceives, 6, {Mapped(0x6040, 0, 16), Mapped(0x6042, 0, 16), logicWord, Mapped(0x2016, 0x3E, 16)}},
 };
 
-/// `extendedControl` takes orders to the inverter, such as that to save its parameters.
+/// `extendedControl` takes orders to the inverter, such as the order to save its parameters.
 constexpr DeviceObject softwareVersion{0x2003, 3, 2}, extendedControl{0x2037, 5, 2};
 
 }  // namespace
@@ -96,12 +98,14 @@ std::shared_ptr<ATV312> ATV312::Create(std::string_view name, int id, std::strin
 ATV312::ATV312(std::string_view name, int id, std::string_view address)
     : InverterDrive(name, id, address, ACC_DEV::nodeGuarding | ACC_DEV::resetAtConnect),
       state_(Name() + "::Jog", "IDLE,POWER,WAIT EXEC,WAIT RELEASE,WAIT END,END") {
+  // The process data have room for 16 digital inputs and 8 outputs, of which the inverter uses the first 6
+  // and 3. An offer without `count` reaches to the end of its image, which is one analog channel here.
   OfferChannels(digitalIn, status_, {.count = 16, .bit = 16});
   OfferChannels(analogIn, status_, {.bit = 48});
   OfferChannels(digitalOut, commands_, {.count = 8, .bit = 40});
   OfferChannels(analogOut, commands_, {.bit = 48});
   DescribeIo(ioRows);
-  AddSdoTable(ObjectNames(), "ccr");  // the extension of a dump
+  AddSdoTable(ObjectNames(), "ccr");  // "ccr" is the extension of the file for a dump
 }
 
 int ATV312::InitDevice() {
@@ -113,7 +117,7 @@ int ATV312::InitDevice() {
   const std::int64_t digits = ReadNumber(softwareVersion).value_or(0);
   const auto digit = [&](int n) { return digits >> 4 * n & 0xF; };
   version.set(fmt::format("ATV312 V{}.{} IE{}{}", digit(3), digit(2), digit(1), digit(0)));
-  commands_.Set(targetSpeed, 0);
+  commands_.Set(targetSpeed, 0);  // until the cycle gives the motor a speed
   return initReady;
 }
 
@@ -132,13 +136,18 @@ bool ATV312::ResetFault() {
 }
 
 void ATV312::PulseReset() {
-  constexpr int stepMs = 500;
-  plat::Event never;  // is never set, so each wait lasts for its full time
+  constexpr int stepMs = 500;  // the first two control words stay for this time each
+  // This event is never set, so each wait lasts for its full time. Unlike a plain sleep, Upward.Wait keeps
+  // the panel's windows repainted when it is the panel's thread that waits.
+  plat::Event never;
+  // The fault is reset when the bit `resetFault` goes on, so the bit has to be off before.
   Write(object::controlWord, control::off);
   Upward.Wait(never, stepMs);
   Write(object::controlWord, control::resetFault);
   Upward.Wait(never, stepMs);
   Write(object::controlWord, control::off);
+  // The inverter no longer has the control word of the process data. Because of this flag, Process sends that
+  // control word again.
   wasControlBypassed_ = true;
 }
 
@@ -173,17 +182,20 @@ void ATV312::Process() {
       {"DISABLED "}, {"ALARM "}, {"BIT8"},    {"", "FLO "},   {"REF "},  {"LFRD "},
       {"BIT12"},     {"BIT13"},  {"STOP "},   {"REV", "FWD"},
   };
-  RaiseEmergency();
+  RaiseEmergency();  // raises an error if the inverter has reported a fault of its own
+  // With terminal control, switches at the inverter's own terminals start and stop the motor.
   const bool isAtTerminals = hasTerminalControl_;
   commands_.Set(terminalsCommand, isAtTerminals);
-  // A reset leaves the inverter with another control word than that of the process data. These are only sent
-  // when they change, so they have to be sent again. That waits until no jog is under way: after a fault has
-  // stopped the motor, the control word of the jog would start it again.
+  // A reset writes a control word of its own into the inverter. Afterwards `commands_`, which holds this
+  // driver's control word, has to be sent again. That happens by itself only when a value has changed, so
+  // here the object is marked as due. During a jog this has to wait: the driver's control word then gives the
+  // motor power, and would start a motor again that a fault has stopped. With terminal control it need not
+  // wait, because then no control word starts the motor.
   const bool mayResend = isAtTerminals || state_.Is(State::idle);
   if (mayResend && wasControlBypassed_ && wasControlBypassed_.exchange(false)) device->txPdos[1].due = true;
   if (isAtTerminals) {
-    // The driver carries out no jog now: also a jog that was under way has to wait. NextJog ends released
-    // jogs and refuses other motions, so that nobody waits for them in vain.
+    // The driver carries out no jog now, and also a jog that was under way has to wait. NextJog is only
+    // called because it ends released jogs and refuses other motions, so that nobody waits for them in vain.
     (void)NextJog();
     // A released jog whose motor has yet to stop gets its full time for that when the terminals give control
     // back.
@@ -191,33 +203,41 @@ void ATV312::Process() {
   } else {
     RunJog();
   }
+  // The log calls the status word "etad".
   LogStatus("etad", static_cast<unsigned>(status_.Get(statusWord)), statusTexts);
 }
 
 void ATV312::RunJog() {
   switch (state_.Get()) {
     case State::idle:
+      // The power-up takes several cycles. NextJog returns true in each of them while the jog is requested.
+      // The last call of PowerUp starts the jog, and enters the state `waitRelease`.
       if (NextJog()) PowerUp();
       return;
     case State::power:
     case State::waitExec:
     case State::waitRelease:
-      // Only the last of these three states is ever found here.
+      // Only `waitRelease` is ever found here. PowerUp leaves `power` in the cycle that enters it, and
+      // nothing enters `waitExec`.
       if (IsJogHeld()) return SendJogSpeed();
       commands_.Set(targetSpeed, 0);
       Log(logWords, "Jog Released");
       return state_.Go(State::waitEnd);
     case State::waitEnd:
+      // The motor slows down after the release. If the jog is requested again meanwhile, it simply goes on.
       if (IsJogHeld()) {
         SendJogSpeed();
         state_.Go(State::waitRelease);
         return;
       }
-      commands_.Set(targetSpeed, 0);  // since the release, "Terminal Control" may have set another speed
+      // The setting "Terminal Control" leaves the motor to switches at the inverter for a while, and sets a
+      // speed for that. This may have happened since the release, so the speed is set to 0 once more.
+      commands_.Set(targetSpeed, 0);
       if (!status_.IsSet(actualSpeed)) {
         state_.Go(State::end);
       } else if (state_.HasLasted(longestStopMs)) {
-        // The motor has taken too long to stop, so it loses its power.
+        // The motor has taken too long to stop. So the inverter is switched off altogether, and does not stay
+        // ready for the next jog.
         commands_.Set(controlWord, control::off);
         EndJog(errorJogTimeout);
         state_.Go(State::idle);
@@ -225,7 +245,7 @@ void ATV312::RunJog() {
       return;
     case State::end:
       EndJog();
-      // The motor loses its power, but the inverter stays ready for the next jog.
+      // The motor loses its power, but the inverter stays switched on for the next jog.
       commands_.Set(controlWord, control::switchedOn);
       return state_.Go(State::idle);
   }
@@ -234,7 +254,8 @@ void ATV312::RunJog() {
 void ATV312::PowerUp() {
   const std::int64_t word = status_.Get(statusWord);
   // The inverter goes from "disabled" to "ready", to "switched on" and to "enabled". It gets the order for a
-  // step when it shows the step before.
+  // step when it shows the step before. The order that leads to "ready" is called `shutDown`. While the
+  // inverter shows neither "disabled" nor "ready", for example because of a fault, this function only waits.
   if ((word & status::disabled) != 0) return commands_.Set(controlWord, control::shutDown);
   if ((word & status::ready) == 0) return;
   if ((word & status::switchedOn) == 0) return commands_.Set(controlWord, control::switchedOn);

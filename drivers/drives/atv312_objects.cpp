@@ -1,5 +1,5 @@
-// The names of an ATV312's parameters. They stand in dumps, and in the error when the inverter refuses a
-// value of its dictionary.
+// The names of an ATV312's parameters. They appear in dumps of the parameters, and in the error message when
+// the inverter refuses a value of its dictionary.
 
 #include "drivers/drives/atv312.h"
 

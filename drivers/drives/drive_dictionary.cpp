@@ -29,7 +29,8 @@ std::string DriveDictionary::BaseName() const {
 std::string DriveDictionary::ReadName() {
   std::string name;
   for (const DeviceObject& object : kind_.nameObjects) {
-    // A part that cannot be read counts as 0, which ends the name.
+    // The first character of each part lies in its highest byte. A part that cannot be read counts as 0,
+    // which ends the name.
     const std::int64_t word = driver_.ReadNumber(object).value_or(0);
     for (int byte = object.length - 1; byte >= 0; --byte) name += static_cast<char>(word >> 8 * byte);
   }
@@ -41,7 +42,8 @@ void DriveDictionary::WriteName() {
   std::size_t next = 0;
   for (const DeviceObject& object : kind_.nameObjects) {
     std::int64_t word = 0;
-    // What the name does not fill is 0, so that nothing of a longer name stays behind.
+    // The first character goes into the highest byte. The bytes behind the end of the name become 0, so that
+    // nothing of a longer, older name stays behind.
     for (int byte = 0; byte < object.length; ++byte, ++next) {
       word = word << 8 | (next < name.size() ? static_cast<std::uint8_t>(name[next]) : 0);
     }

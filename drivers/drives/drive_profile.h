@@ -12,7 +12,8 @@ namespace cia402 {
 /// Bits of the control word, in which the master gives its orders to the drive.
 namespace control {
 inline constexpr unsigned switchOn = 0x01, enableVoltage = 0x02, noQuickStop = 0x04, enableOperation = 0x08;
-/// Gives the drive a new set-point in position mode, and begins the homing in homing mode.
+/// Gives the drive a new set-point in position mode, and begins the homing in homing mode. A set-point says
+/// where the drive is to go.
 inline constexpr unsigned start = 0x10;
 /// `immediately` and `relative` belong to a set-point. The drive goes to an immediate set-point at once, and
 /// to any other only when it has reached the one before. A relative set-point is a distance instead of a
@@ -20,7 +21,8 @@ inline constexpr unsigned start = 0x10;
 inline constexpr unsigned immediately = 0x20, relative = 0x40;
 inline constexpr unsigned resetFault = 0x80, halt = 0x100;
 // The control words by which a drive is powered up, one after the other. The profile calls the second "shut
-// down", as it also takes a running drive back to this step.
+// down", as it also takes a running drive back to this step. Some drives, such as the Lexium 32, only need
+// the last of these words, and go through the steps before it by themselves.
 inline constexpr unsigned off = 0;
 inline constexpr unsigned shutDown = enableVoltage | noQuickStop;
 inline constexpr unsigned switchedOn = shutDown | switchOn;
@@ -35,9 +37,10 @@ inline constexpr unsigned ready = 0x01, switchedOn = 0x02, operationEnabled = 0x
 inline constexpr unsigned fault = 0x08, warning = 0x80;
 /// The drive is supplied with the voltage for the motor.
 inline constexpr unsigned voltage = 0x10;
-/// Off while the drive carries out a quick stop.
+/// This bit is off while the drive carries out a quick stop.
 inline constexpr unsigned noQuickStop = 0x20;
-/// The drive cannot be switched on.
+/// The drive cannot be switched on, for example because safety inputs have cut its torque, or because it
+/// first needs the order `control::shutDown`.
 inline constexpr unsigned disabled = 0x40;
 inline constexpr unsigned targetReached = 0x400;
 /// The drive has taken the set-point (position mode), the motor stands (velocity mode), or the homing has
@@ -66,17 +69,18 @@ inline constexpr DeviceObject statusWord{0x6041, 0, 2}, mode{0x6060, 0, 1};
 inline constexpr DeviceObject acceleration{0x6083, 0, 4}, deceleration{0x6084, 0, 4};
 inline constexpr DeviceObject torqueSlope{0x6087, 0, 4};
 inline constexpr DeviceObject homingMethod{0x6098, 0, 1};
-/// The speeds of a homing: the first for the way to the switch, the second for finding the exact zero
-/// position there.
+/// The speeds of a homing: the first for the way to the home switch, the second for finding the exact zero
+/// position at the switch.
 inline constexpr DeviceObject switchSearchSpeed{0x6099, 1, 4}, zeroSearchSpeed{0x6099, 2, 4};
 }  // namespace object
 
 /// A drive saves its parameters when this number is written into `storeParameters`. Its bytes spell "save".
 inline constexpr std::uint32_t saveSignature = 0x65766173;
-/// The homing method that moves nothing: the place where the motor stands gets the home position.
+/// The homing method that moves nothing. It only gives the place where the motor stands a new position.
 inline constexpr int homingOnTheSpot = 35;
 
-/// Returns the number by which a process-data mapping names an object of `bits` bits.
+/// Returns the number that stands for an object of the drive in a process-data mapping. Such a mapping lists
+/// the objects whose values one message carries. `bits` is the object's length.
 constexpr std::uint32_t Mapped(int index, int subIndex, int bits) {
   return static_cast<std::uint32_t>(index << 16 | subIndex << 8 | bits);
 }
@@ -89,7 +93,8 @@ struct BitNames {
 };
 using BitNamesByMode = std::array<BitNames, modeCount>;
 
-/// The names for a Lexium 32. Those for an MKT differ in a few bits.
+/// The names of the bits for a Lexium 32. An MKT, the other brand of servo drive, has other names for a few
+/// bits.
 inline constexpr BitNamesByMode usualBitNames = [] {
   BitNamesByMode names{};
   // A bit without a meaning has its number as its name, in some modes with "BIT" in front.
@@ -110,7 +115,7 @@ inline constexpr BitNamesByMode usualBitNames = [] {
   names[modeVelocity].control[9] = "SETPOINT ";
   names[modeHoming].control[4] = "START ";
 
-  // The bits 10 and 12 mean something else in each mode.
+  // What bit 12 of the status word means depends on the mode. In modeNone the bits 10 and 12 mean nothing.
   const auto status = [](std::string_view bit10, std::string_view bit12) -> BitNames::Word {
     return {"READY ", "ON ",     "ENABLE ", "FAULT ", "VSET ", "QSTOP ", "DISABLED ", "WARNING ",
             "HALT ",  "REMOTE ", bit10,     "11 ",    bit12,   "ERROR ", "END ",      "REF "};

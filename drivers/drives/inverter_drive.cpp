@@ -11,7 +11,10 @@ InverterDrive::InverterDrive(std::string_view name, int id, std::string_view add
                              std::uint8_t nodeOptions)
     : FieldDriver(name, id, address, nodeOptions) {
   UseAxis(0);
-  for (ACC_IMAGE& image : received_) device->AddRxPDO(&image, 0, ACC_RXPDO::latestValue);
+  // With `cobId` 0 the objects have the CAN identifiers that are usual for their places. With `latestValue`
+  // the driver reads the newest values of an object, even if the inverter has sent several since the last
+  // cycle.
+  for (ACC_IMAGE& image : received_) device->AddRxPDO(&image, /*cobId=*/0, ACC_RXPDO::latestValue);
   for (ACC_IMAGE& image : sent_) device->AddTxPDO(&image);
 }
 
@@ -20,7 +23,7 @@ void InverterDrive::Unload() {
 }
 
 void InverterDrive::RaiseEmergency() {
-  // The code is taken out of the device, so that the next cycle does not raise the same emergency again.
+  // The code is taken out of `device`, so that the next cycle does not raise the same emergency again.
   const auto [code, errorRegister] = device->emergency.with(
       [](ACC_DEV::Emergency& last) { return std::pair(std::exchange(last.code, 0), last.errorRegister); });
   if (code != 0) SetError(accDeviceFailure, code, errorRegister);
@@ -28,15 +31,15 @@ void InverterDrive::RaiseEmergency() {
 
 void InverterDrive::LogStatus(const char* title, unsigned word, std::span<const BitTexts> texts) {
   if (!Logs(logWords) || std::exchange(loggedStatus_, word) == word) return;
-  // LogBits shows the names of set bits only. Here each bit has got its text already, so all bits count as
-  // set.
+  // LogBits shows only the texts of set bits, but here a clear bit can have a text as well. So the right text
+  // for each bit is chosen first, and LogBits gets a word in which all bits are set.
   std::array<std::string_view, 16> chosen;
   for (std::size_t bit = 0; bit < texts.size(); ++bit) {
     chosen[bit] = (word >> bit & 1) != 0 ? texts[bit].set : texts[bit].clear;
   }
   std::array<char, 32> prefix;
   std::snprintf(prefix.data(), prefix.size(), "%s: 0x%X: ", title, word);
-  LogBits(logWords, prefix.data(), ~0u, chosen, " ");
+  LogBits(logWords, prefix.data(), ~0u, chosen, /*suffix=*/" ");
 }
 
 bool InverterDrive::NextJog() {

@@ -1,4 +1,4 @@
-// A Lexium 32: its process data, its keys, and what it reports.
+// A Lexium 32: its process data, its settings, and what it reports.
 
 #include "drivers/drives/lxm32.h"
 
@@ -20,7 +20,8 @@ namespace {
 using enum TWFmotion;
 using enum ServoDrive::Phase;
 
-/// The states of this drive, with the names that monitors and log show.
+/// The states of this drive, with the names that monitors and log show. In the first row `own` stands for an
+/// axis that makes no motion.
 constexpr ServoDrive::State states[] = {
     {own, idle, "IDLE"},
     {home, init, "HOME_INIT"},
@@ -60,7 +61,7 @@ constexpr ServoDrive::State states[] = {
     {torque, haltWait, "TORQUE_HALT_WAIT"},
 };
 
-/// The objects in which the drive notes the name of its dictionary.
+/// The objects of the drive that hold the name of its dictionary.
 constexpr DeviceObject dictionaryName[] = {
     {0x3001, 39, 4}, {0x3001, 40, 4}, {0x3001, 41, 4}, {0x3001, 42, 4}};
 
@@ -84,7 +85,8 @@ constexpr io::Row motionIo[] = {
     io::Signed(16, "Torque"), io::Signed(32, "Jog speed"),
     io::Sent(2), io::Signed(32, "Move position"), io::Unsigned(32, "Move speed"),
 };
-// The third sent object, without and with anticipation.
+// What the third sent object carries: the ramps, or with the option "EnableAnticipation" two positions that
+// the drive watches for.
 constexpr io::Row rampIo[] = {io::Sent(3), io::Signed(32, "Acceleration"), io::Signed(32, "Deceleration")};
 constexpr io::Row registerIo[] = {io::Sent(3), io::Run(2, io::Signed(32, "PosReg {}"))};
 // The inputs and outputs of a drive without the I/O module, and with it.
@@ -157,15 +159,20 @@ LXM32::LXM32(std::string_view name, int id, std::string_view address, Model mode
       model_(model),
       anticipates_(HasOption(options, "EnableAnticipation")),
       hasAnalogOutputs_(model == Model::m && HasOption(options, "EnableIOManalogOUT")),
+      // These two serve the settings "ForwardPositionRegister" and "ReversePositionRegister", which no
+      // machine uses at present. The first is for moves forward, and the second for moves in reverse. During
+      // such a move the drive would compare its position with two values. Each register has a command that
+      // starts the comparison, and an object for each value.
       forwardRegister_{lxm32::forwardCommand, {lxm32::object::forwardValueA}, {lxm32::object::forwardValueB}},
       reverseRegister_{
           lxm32::reverseCommand, {lxm32::object::reverseValueA}, {lxm32::object::reverseValueB}} {
-  // The drive sends four objects. The first two bring status and mode, of which no change may be lost. The
-  // other two bring position and inputs, of which only the newest value counts.
-  for (int i = 0; i < 4; ++i) device->AddRxPDO(&received_[i], 0, i < 2 ? 0 : ACC_RXPDO::latestValue);
+  // The drive sends four objects of process data. The first two bring status and mode, of which no change may
+  // be lost. The other two bring position and inputs, of which only the newest value counts.
+  for (int i = 0; i < 4; ++i)
+    device->AddRxPDO(&received_[i], /*cobId=*/0, i < 2 ? 0 : ACC_RXPDO::latestValue);
   for (ACC_IMAGE& image : sent_) device->AddTxPDO(&image);
 
-  // Channels 1 to 9 are the drive's own. All others are those of the I/O module.
+  // Channels 1 to 9 are the drive's own. All others are those of the I/O module, which only the model M has.
   OfferChannels(digitalIn, received_[3], {.count = 9});
   OfferChannels(digitalIn, received_[3], {.first = 10, .count = 16, .bit = 16});
   OfferChannels(analogIn, received_[3], {.first = 11, .count = 2, .bit = 32});
@@ -174,10 +181,15 @@ LXM32::LXM32(std::string_view name, int id, std::string_view address, Model mode
   OfferChannels(digitalOut, sent_[0], {.first = 10, .count = 16, .bit = 48});
 
   using Rows = std::span<const io::Row>;
+  // These tables describe the process data for the monitors. With the option "EnableAnticipation" the drive
+  // reports when a move is nearly at its target. For that it gets two positions to watch for (`registerIo`),
+  // in place of the ramps (`rampIo`). `forwardRegister_` and `reverseRegister_` have no part in this.
   DescribeIo(motionIo);
   DescribeIo(anticipates_ ? Rows(registerIo) : Rows(rampIo));
   DescribeIo(model == Model::m ? Rows(moduleIo) : Rows(baseIo));
 
+  // The names of the drive's parameters, for error messages and dumps. Only the model M has the parameters of
+  // all tables. The other models have those of the first. "ccr" is the extension of a dump's file.
   const auto tables = lxm32::ParameterTables();
   for (const auto table : model == Model::m ? tables : tables.first(1)) AddSdoTable(table, "ccr");
   RegisterFaults(lxm32::Faults(), errorHexSubCodes);
@@ -200,12 +212,15 @@ bool LXM32::SetConfig(std::string_view name, TWFvalues values) {
        [](LXM32& self, bool on, std::int32_t a, std::int32_t b) { self.reverseRegister_.Set(on, a, b); }},
       {"MoveToLastPositionIfWithinRange", Member<&LXM32::MoveToLastPositionIfWithinRange>},
       {"MoveToLastRequestedPosition", Member<&LXM32::MoveToLastRequestedPosition>},
+      // Without a move under way there is nothing to cut short, and a later move must not be cut short
+      // either.
       {"CutMoveShort", [](LXM32& self) { self.isMoveCutShort_ = self.IsMoving(); }},
       {"InvalidateLastRequestedPosition", [](LXM32& self) { self.lastRequestedPosition_.set(std::nullopt); }},
       {"AllowAbsolutePositioningWithoutHome", [](LXM32& self) { self.needsReference_ = false; }},
   };
   if (const auto result = Configure(keys, name, values)) return *result;
-  // "ConfigFile" may have the name of a motor behind it.
+  // The table lacks the setting "ConfigFile", because the name of a motor may follow, as in
+  // "ConfigFile:BMI1002P16A".
   constexpr std::string_view configFile = "ConfigFile";
   if (plat::equal_ignoring_case(name.substr(0, configFile.size()), configFile)) {
     return SetConfigFile(name, values);
@@ -213,8 +228,6 @@ bool LXM32::SetConfig(std::string_view name, TWFvalues values) {
   return ServoDrive::SetConfig(name, values);
 }
 
-/// Stores the file of "ConfigFile", or that of a key such as "ConfigFile:BMI1002P16A". The latter is the
-/// dictionary for a drive with this motor.
 bool LXM32::SetConfigFile(std::string_view key, TWFvalues values) {
   const auto file = values.About(key, logChannel).Text(0);
   if (!file) return false;
@@ -234,11 +247,15 @@ void LXM32::PositionRegister::Set(bool enabled, std::int32_t a, std::int32_t b) 
 }
 
 void LXM32::MoveToLastPositionIfWithinRange(std::int32_t range, std::int32_t speed) {
+  // `way` is how far the motor has to turn to get back, with a sign for the direction. The position counter
+  // runs over at the ends of its range, so two ways lead to the same position. This is the shorter one.
   const std::int64_t way = axis_.Way(livePosition_, endPosition_);
   Log(logAlways, "MoveToLastPositionIfWithinRange=%lld, range=%d", static_cast<long long>(way), range);
   if (std::abs(way) >= range || IsMoving()) return;
 
-  // This move must not anticipate its end, but the next one shall find the axis's setting again.
+  // `moveExtra` is the distance from the target at which a move already lets its callers go. This move has to
+  // arrive first, so it is requested with 0. The request stores this 0 in `moveExtra`, so the axis gets its
+  // own value back afterwards.
   const std::int32_t anticipation = axis_.moveExtra;
   TWFauto_Move(plat::forever, shared_from_this(), 0, moveRelative, static_cast<std::int32_t>(way), speed,
                keepValue, keepValue, 0);
@@ -251,9 +268,12 @@ void LXM32::MoveToLastRequestedPosition(std::int32_t range, std::int32_t speed) 
   const std::int32_t position = StatusPosition();
   const std::int64_t way = axis_.Way(position, *target);
   if (std::abs(way) >= range) return;
-  // The drive's counter runs over at the end of its range. To a target beyond that end the drive would go all
-  // the way back, so it gets a relative move there.
+  // The drive's position counter runs over at the end of its range. If the target lies a short way beyond
+  // that end, an absolute move would go all the way back. So the drive gets a relative move then.
   const bool isWithinCounter = position + way == *target;
+  // The 0 at the end is the distance from the target at which the caller is let go, so the move has to arrive
+  // first. The axis keeps this 0 as its `moveExtra`. That does no harm, because the commands that move
+  // carriage and belt name this distance for each of their moves.
   TWFauto_Move(plat::forever, shared_from_this(), 0, isWithinCounter ? moveAbsolute : moveRelative,
                isWithinCounter ? *target : static_cast<std::int32_t>(way), speed, keepValue, keepValue, 0);
 }
@@ -282,7 +302,8 @@ double LXM32::EncoderResolution() const {
 }
 
 std::int64_t LXM32::EncoderRange() const {
-  // The drive counts in units of its own, with 32 bits. This converts its highest count.
+  // The drive counts in units of its own, with 32 bits. This converts its highest count to the units of the
+  // position.
   const Scaling scaling = GetScaling();
   constexpr std::int64_t highestCount = std::numeric_limits<std::int32_t>::max();
   return scaling.units * highestCount / scaling.revolutions / make_.unitsPerRevolution;
@@ -313,9 +334,11 @@ bool LXM32::IsJogging(int axis) const {
 // The cycle
 
 void LXM32::ReadProcessData() {
-  // GetInfo tells of the fault until the drive shows that the reset has worked.
+  // GetInfo tells the text of the last fault. The fault is forgotten when a reset was asked for, and the
+  // drive shows that it needs none any more.
   if (isFaultResetAsked_ && !NeedsReset() && isFaultResetAsked_.exchange(false)) faultCode_ = 0;
-  // After an emergency message the log also gets the signals that the drive has latched.
+  // By an emergency message the drive reports a fault of its own. The log then also gets the signals that the
+  // drive has noted at the fault, as a number with a bit for each signal.
   if (device->emergency.with([](ACC_DEV::Emergency& last) { return std::exchange(last.code, 0); }) != 0) {
     const auto signals = static_cast<unsigned>(ReadNumber(lxm32::object::latchedSignals).value_or(0));
     Log(logFaults, "EMCY _SigLatched: %X", signals);
@@ -324,6 +347,7 @@ void LXM32::ReadProcessData() {
   if (device->rxChanged == 0) return;
 
   ShowSwitches(Received(lxm32::inputs), switches_);
+  // An axis whose drive only warns does not count as ready either.
   axis_.ready = (StatusWord() & (status::fault | status::warning)) == 0;
   axis_.refDone = Shows(lxm32::statusReferenced);
   axis_.ended = Shows(lxm32::statusEnded);
@@ -331,6 +355,8 @@ void LXM32::ReadProcessData() {
   const bool hadFault = axis_.fault != 0;
   axis_.fault = Shows(status::fault);
   if (axis_.fault != 0 && !hadFault) {
+    // Whoever answers the error may ask how fast the motor was, so the speed is noted before ReadFault raises
+    // the error.
     NoteStopSpeed();
     ReadFault("Fault");
   }
@@ -344,8 +370,9 @@ void LXM32::ReadPosition() {
     hasPositionFromStatus_ = true;
   } else if (hasArrived(make_.received.position)) {
     livePosition_ = Received(make_.received.position);
-    // The first position that comes without a status may have been held back by the inhibit time. So it can
-    // be older than the one that came with the last status, and is left out.
+    // The drive sends this object only at intervals. So the first one after a status may hold an older
+    // position than the status did. The axis does not get this position, because its word `position` could
+    // otherwise go back for a moment.
     if (!std::exchange(hasPositionFromStatus_, false)) axis_.position = livePosition_.load();
   }
   axis_.speed = Received(make_.received.velocity);
@@ -354,10 +381,12 @@ void LXM32::ReadPosition() {
 void LXM32::ReadFault(const char* label) {
   const auto code = static_cast<std::int32_t>(ReadNumber(object::errorCode).value_or(0));
   axis_.errorWord = code;
-  if (code == 0) return;
+  if (code == 0) return;  // the drive tells no error; if it could not be asked, that is a bus error already
   Log(logAlways, "%s error 0x%04X!", label, code);
   faultCode_ = code;
-  isFaultResetAsked_ = false;
+  isFaultResetAsked_ = false;  // a reset that was asked for earlier does not count for this fault
+  // The fault of a drive whose torque was cut while it had power becomes an error of its own. On the VXK
+  // family an open cover can cause that, so this error does not count as a fault of the drive there.
   SetError(code == lxm32::faultSafeTorqueOff ? errorStoWhilePowered : errorDriver, code);
 }
 

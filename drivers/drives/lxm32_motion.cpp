@@ -10,7 +10,8 @@ using namespace cia402;
 
 namespace {
 
-/// While the drive powers up, the error bit of a former motion may still show for so many ms.
+/// Milliseconds after which the drive's error bit counts, from when the driver first sees the bit during a
+/// power-up. Before that, the bit may still be left over from a former motion.
 constexpr int staleErrorMs = 250;
 
 }  // namespace
@@ -37,8 +38,8 @@ void LXM32::SendRamps(std::int32_t acceleration, std::int32_t deceleration, Ramp
     Send(make_.sent.deceleration, deceleration);
     return;
   }
-  // The process data carry the position registers in place of the ramps. So the ramps are written as objects,
-  // and only after a change.
+  // With the option "EnableAnticipation" the process data carry two positions in place of the ramps. So the
+  // ramps are written as objects, and only after a change.
   const auto write = [&](KeptObject& ramp, std::int32_t value, const char* ofJog, const char* ofMove) {
     const auto before = static_cast<std::int32_t>(ramp.value);
     if (value == before) return;
@@ -54,24 +55,29 @@ void LXM32::SendRamps(std::int32_t acceleration, std::int32_t deceleration, Ramp
 
 void LXM32::PowerUpHoming() {
   if (GetPhase() == Phase::init) {
-    // 0 leaves the drive the speed that it has.
+    // A speed of 0 is not sent, so the drive keeps the speed that it has.
     const std::int32_t fast = axis_.homeValue2, slow = axis_.homeValue1;
     const std::int32_t acceleration = axis_.homeAcc, deceleration = axis_.homeDec;
     TakeCurrentLimit();
     if (fast != 0) Write(object::switchSearchSpeed, fast);
     if (slow != 0) Write(object::zeroSearchSpeed, slow);
     SendRamps(acceleration, deceleration, RampsOf::other);
+    // This one order is enough. The drive goes through the steps of its power-up by itself.
     SetControl(control::enabled);
     Log(logProgress, "Home search started SpeedH=%d, SpeedL=%d Acc,Dec=%d,%d", fast, slow, acceleration,
         deceleration);
     return Go(Phase::waitPower);
   }
+  // OrderMode returns false when the drive has not taken the order. The next cycle then repeats the order.
   if (Shows(status::readyToMove) && OrderMode(modeHoming)) {
     Log(logSteps, "Home Driver Power");
     return Go(Phase::waitMode);
   }
+  // At first the drive's error bit may still be left over from a former motion. So the bit only counts when
+  // `staleErrorMs` have passed since it was first seen. HasLasted is not called before, and it counts from
+  // its first call in this phase.
   if (Shows(status::error) && HasLasted(staleErrorMs)) return FailByFault("Home");
-  LimitPowerUp(errorHomeNotStarted);
+  LimitPowerUp(errorHomeNotStarted);  // ends the homing with this error when the power-up takes too long
 }
 
 void LXM32::CompleteHoming() {
@@ -86,6 +92,7 @@ void LXM32::PowerUpHeld() {
   if (GetPhase() == Phase::init) {
     TakeCurrentLimit();
     isJog ? InitJog() : InitTorque();
+    // This one order is enough. The drive goes through the steps of its power-up by itself.
     SetControl(control::enabled);
     return Go(Phase::waitPower);
   }
@@ -94,11 +101,14 @@ void LXM32::PowerUpHeld() {
     Log(logSteps, "%s Driver Power", isJog ? "Jog" : "Torque");
     return Go(Phase::waitMode);
   }
-  // A jog that waits too long for its power fails. A torque waits until it is released, or until the drive
-  // shows an error.
+  // While the drive has no power yet, jog and torque differ. A jog fails after `longestJogPowerUpMs`. A
+  // torque has no such limit, and fails only when the drive shows an error. At first the error bit may still
+  // be left over from a former motion. So it only counts when `staleErrorMs` have passed since it was first
+  // seen: HasLasted counts from its first call in this phase, and a torque does not call it before.
   if (isJog && !hasPower && HasLasted(longestJogPowerUpMs)) return FailByFault("Jog wait power");
   if (!isJog && Shows(status::error) && HasLasted(staleErrorMs)) return FailByFault("Torque wait power");
-  // The drive has power, but has yet to take the motion's mode.
+  // When the drive has power, it only has to take the order for the operating mode. If that takes too long,
+  // jog and torque fail alike.
   if (hasPower) LimitPowerUp(isJog ? errorJogNotStarted : errorTorqueNotStarted);
 }
 
@@ -118,7 +128,8 @@ void LXM32::InitTorque() {
 
 void LXM32::TendJog(bool isHeld) {
   constexpr int adjustEveryMs = 50;
-  // Until it is set to 0, the step of "AdjustJogSpeed" is taken again and again.
+  // The setting "AdjustJogSpeed" sets a step by which the jog gets faster or slower. This repeats the step
+  // until the setting is 0.
   if (adjustPeriod_.TickIfEnabled(isHeld && IsJogAdjusted(), adjustEveryMs)) {
     AdjustJogSpeed();
     Log(logWords, "Jog speed adjusted %d", Sent(make_.sent.targetVelocity));
@@ -141,10 +152,11 @@ std::int64_t LXM32::JogRampMs(std::int32_t speed) const {
   return deceleration > 0 ? 1000 * std::abs(std::int64_t{speed}) / deceleration : 0;
 }
 
-// Ends
+// The end of a motion
 
 bool LXM32::HasHalted() {
-  // The drive first shows that it halts the motor, and then that the motion has ended.
+  // The drive first shows that it halts the motor (phase `haltAck`), and then that the motion has ended
+  // (phase `haltWait`).
   if (GetPhase() == Phase::haltWait) return Shows(lxm32::statusEnded);
   if (Shows(lxm32::statusHalt)) {
     Log(logProgress, "Halt ackowledged!");
@@ -154,12 +166,15 @@ bool LXM32::HasHalted() {
 }
 
 void LXM32::OnEnd(TWFmotion motion) {
-  // A jog takes the axis away from the position that was requested last. After a homing that position would
-  // be another place.
+  // "MoveToLastRequestedPosition" goes back to the target of the last move. A jog takes the axis away from
+  // that target on purpose, and after a homing the same position would be another place. So the target is
+  // forgotten after both.
   if (motion == TWFmotion::jog || motion == TWFmotion::home) lastRequestedPosition_.set(std::nullopt);
-  isMoveCutShort_ = false;
-  // A homing ends without power. The idle axis gets its power back if the command Power is set.
+  isMoveCutShort_ = false;  // the command "CutMoveShort" does not concern the next motion
+  // A homing ends without power, and the place where it ends is not noted. ServoDrive gives the idle axis its
+  // power back while the axis's word `power` is set.
   if (motion == TWFmotion::home) return SwitchOff();
+  // The command "MoveToLastPositionIfWithinRange" of SetConfig can bring the axis back to this place later.
   endPosition_ = StatusPosition();
   if (motion != TWFmotion::move) return;
   StopPositionRegisters();

@@ -21,16 +21,25 @@ using enum ACC_DEV::PdoCommunication::Kind;
 /// What the drive sends and receives in each process-data object. The driver finds the values at the places
 /// that `lxm32::make` and lxm32_layout.h name.
 constexpr ACC_DEV::PdoMapping baseMapping[] = {
+    // Status word, status of the position registers 1 and 2, position.
     {nodeTransmits, 1, {Mapped(0x6041, 0, 16), Mapped(0x300B, 1, 16), Mapped(0x6064, 0, 32)}},
+    // Operating mode.
     {nodeTransmits, 2, {Mapped(0x6061, 0, 8)}},
+    // Position, speed.
     {nodeTransmits, 3, {Mapped(0x6064, 0, 32), Mapped(0x606C, 0, 32)}},
+    // Digital inputs.
     {nodeTransmits, 4, {Mapped(0x3008, 15, 16)}},
+    // The commands that start and stop position registers, digital outputs.
     {nodeReceives, 1, {Mapped(0x300B, 12, 16), Mapped(0x300B, 13, 16), Mapped(0x3008, 17, 16)}},
+    // Target and speed of a move.
     {nodeReceives, 2, {Mapped(0x607A, 0, 32), Mapped(0x6081, 0, 32)}},
+    // Acceleration, deceleration.
     {nodeReceives, 3, {Mapped(0x6083, 0, 32), Mapped(0x6084, 0, 32)}},
+    // Control word, torque, speed of a jog.
     {nodeReceives, 4, {Mapped(0x6040, 0, 16), Mapped(0x6071, 0, 16), Mapped(0x60FF, 0, 32)}},
 };
-/// With anticipation the third received object has the position registers 1 and 2 in place of the ramps.
+/// With the option "EnableAnticipation" the third received object has the position registers 1 and 2 in place
+/// of the ramps. By these registers the drive tells when a move is nearly at its target.
 constexpr ACC_DEV::PdoMapping anticipationMapping[] = {
     {nodeReceives, 3, {Mapped(0x300B, 8, 32), Mapped(0x300B, 10, 32)}},
 };
@@ -38,10 +47,13 @@ constexpr ACC_DEV::PdoMapping anticipationMapping[] = {
 /// Returns the objects that are different in the model M, because they also carry the values of its I/O
 /// module.
 [[nodiscard]] constexpr std::array<ACC_DEV::PdoMapping, 2> ModuleMapping(bool hasAnalogOutputs) {
+  // The analog outputs take the places of the commands that start and stop position registers.
   const std::uint32_t first = hasAnalogOutputs ? Mapped(0x304F, 36, 16) : Mapped(0x300B, 12, 16);
   const std::uint32_t second = hasAnalogOutputs ? Mapped(0x304F, 46, 16) : Mapped(0x300B, 13, 16);
   return {{
+      // After these two words: the digital outputs of the drive, and those of the module.
       {nodeReceives, 1, {first, second, Mapped(0x3008, 17, 16), Mapped(0x304F, 55, 16)}},
+      // The digital inputs of the drive, those of the module, and the module's two analog inputs.
       {nodeTransmits,
        4,
        {Mapped(0x3008, 15, 16), Mapped(0x304F, 53, 16), Mapped(0x304F, 1, 16), Mapped(0x304F, 5, 16)}},
@@ -74,11 +86,15 @@ int LXM32::InitDevice() {
   ReadVersion();
   if (!MapProcessData()) return initFailed;
   device->SendSdoList(defaultObjects);
+  // The fault is reset when the control word's bit for that goes on, so the bit has to be off before.
   Write(cia402::object::controlWord, cia402::control::off);
   ResetFaultAtStart();
   faultCode_ = 0;
   if (anticipates_) {
-    // The position registers have these values until a move sets them.
+    // The drive reports when the motor passes the position in one of these two registers. A move that has to
+    // tell when the motor is nearly at its target puts a position there. Both registers are always part of
+    // the process data, so they get some first values here. Nothing depends on these, because the driver
+    // heeds a register only during a move that has set it.
     constexpr int farAway = 1'000'000;
     Send(register1, -farAway);
     Send(register2, farAway);
@@ -101,9 +117,11 @@ void LXM32::ReadVersion() {
 }
 
 bool LXM32::MapProcessData() {
-  constexpr int onChange = 255;  // a type of transmission
+  constexpr int onChange = 255;  // the type of transmission for objects that are sent when they change
   // A row has the object's kind and number, its identifier without the node's number, and its type of
-  // transmission. For what the drive sends it also has the inhibit time and the event time.
+  // transmission. For what the drive sends, the row also has the shortest time between two messages, in units
+  // of 0.1 ms, and the time after which the drive sends the object in any case (0: never). TakeEncoderRefresh
+  // returns the shortest time that the axis's `encoderRefresh` sets for position and speed.
   const ACC_DEV::PdoCommunication communication[] = {
       {nodeTransmits, 1, 0x180, onChange, 0, 0},
       {nodeTransmits, 2, 0x280, onChange, 0, 0},
@@ -114,6 +132,9 @@ bool LXM32::MapProcessData() {
       {nodeReceives, 3, 0x400, onChange},
       {nodeReceives, 4, 0x500, onChange},
   };
+  // The base mapping fits all models. With the option "EnableAnticipation" and in the model M, single objects
+  // then get other values to carry. The drive keeps `communication` from the first call. It does no harm that
+  // the second call writes these settings again.
   return device->ConfigurePDOs(communication, baseMapping) &&
          (!anticipates_ || device->ConfigurePDOs(communication, anticipationMapping)) &&
          (model_ != Model::m || device->ConfigurePDOs({}, ModuleMapping(hasAnalogOutputs_)));
@@ -131,8 +152,8 @@ void LXM32::IdentifyMotor() {
 int LXM32::UpdateDictionaries() {
   constexpr int restartRequired = 0x110E;  // the drive's warning that it needs a restart
   if (!dictionary_.IsOutdated()) return initReady;
-  // This start follows a restart, after which the drive should note the right name. A drive that does not
-  // keep the name would be restarted for ever.
+  // After a restart for a new dictionary the drive should hold the dictionary's name. If it still holds
+  // another name, it does not keep what is written. It would then be restarted for ever, so the start fails.
   if (wasWarmStarted_) return initConfigurationDataInvalid;
 
   const bool hasMotorDictionary = !motorDictionary_.empty();
@@ -142,6 +163,8 @@ int LXM32::UpdateDictionaries() {
   if (const int result = dictionary_.Download(); result != initReady) return result;
   Log(logFaults, "Saving parms to EEPROM");
   if (!CarryOut(object::save, 1)) return initConfigurationDataInvalid;
+  // After a new dictionary for the motor the drive is always restarted. Otherwise it is restarted only when
+  // it warns that it needs that.
   const bool needsRestart = ReadNumber(object::lastWarning) == restartRequired || hasMotorDictionary;
   return needsRestart ? WarmStart() : initReady;
 }
@@ -149,7 +172,8 @@ int LXM32::UpdateDictionaries() {
 int LXM32::DownloadMotorDictionary() {
   constexpr int begin = 4, end = 3;  // for the order `motorTransfer`
   constexpr int commit = 64;         // for the order `motorCommit`
-  // A drive that wants the access code refuses the next order without it.
+  // If the access code is not sent, a drive that needs it refuses the next order. So the result need not be
+  // looked at here.
   SendAccessCode();
   if (!CarryOut(object::motorTransfer, begin)) return initConfigurationDataInvalid;
   Log(logAlways, "LXM32 send motor dict (%s)", motorDictionary_.c_str());
@@ -220,6 +244,8 @@ void LXM32::SetMotorLimits() {
   standstillWindow_ = ReadNumber(object::standstillWindow).value_or(standstillWindow_);
   Log(logSteps, "MON_p_win_usr=%d (standstill window)", static_cast<int>(standstillWindow_));
   highestCurrent_ = ReadNumber(object::highestCurrent).value_or(highestCurrent_);
+  // The limit is written at each start, even if the axis's `currentLimit` has not changed, because the drive
+  // may hold another one. If the axis has no limit, `highestCurrent_` is written.
   currentLimit_ = static_cast<std::uint16_t>(axis_.currentLimit);
   WriteCurrentLimit();
   if (isJerkSet_) {
@@ -232,7 +258,7 @@ void LXM32::SetMotorLimits() {
 }
 
 void LXM32::FindSwitches() {
-  // The functions of an input, as the drive's dictionary sets them.
+  // The drive's numbers for functions of a digital input. The dictionary sets which function each input has.
   constexpr int inputCount = 4, homeSwitch = 21, positiveLimit = 22, negativeLimit = 23;
   for (int input = 0; input < inputCount; ++input) {
     const auto function = ReadNumber(object::firstInputFunction.Next(input));

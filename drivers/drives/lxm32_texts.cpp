@@ -9,7 +9,8 @@
 namespace lxm32 {
 namespace {
 
-/// Returns how many numbers the runs hold together. Each run goes from `first` to `last`.
+/// Returns the total number of codes or sub-indexes in all `runs`. A run is a series without a gap, from
+/// `first` to `last`.
 constexpr std::size_t CountOf(const auto& runs) {
   std::size_t count = 0;
   for (const auto& run : runs) count += run.last - run.first + 1;
@@ -18,11 +19,11 @@ constexpr std::size_t CountOf(const auto& runs) {
 
 // Faults
 
-/// Codes without a gap between them.
+/// A series of fault codes without a gap, from `first` to `last`.
 struct CodeRun {
   int first, last;
 };
-/// All codes that the drive reports.
+/// All fault codes that the drive reports.
 constexpr CodeRun faultCodes[] = {
     {0x0002, 0x0002}, {0x1100, 0x1104}, {0x1106, 0x1106}, {0x110A, 0x110B}, {0x111E, 0x1125},
     {0x1300, 0x1302}, {0x1311, 0x1312}, {0x1501, 0x1503}, {0x1621, 0x1621}, {0x1A00, 0x1A01},
@@ -43,7 +44,8 @@ constexpr CodeRun faultCodes[] = {
     {0xB400, 0xB407}, {0xB700, 0xB700}, {0xB702, 0xB702},
 };
 
-/// The faults that have a text of their own, and their flags. Without flags a fault gets the usual ones.
+/// The faults that have a text of their own, and their flags. A fault without flags gets the usual flags from
+/// ServoDrive::RegisterFaults. In the texts "$u" stands for the driver's name, and "|" begins a new line.
 constexpr TWFerrorRow namedFaults[] = {
     {faultSafeTorqueOff, "$u|Safety function STO activated (STO_A, STO_B)"},
     {0x2300, "$u|Power stage overcurrent"},
@@ -54,7 +56,8 @@ constexpr TWFerrorRow namedFaults[] = {
     {0xB700, "$u|Drive Profile Lexium: no dmControl, refA or refB has been mapped."},
 };
 
-/// The groups of all other faults. Each row holds for the codes from its own up to the next row.
+/// The texts of the faults that `namedFaults` lacks. A row is for its own code and for all higher codes below
+/// that of the next row.
 constexpr TWFerrorRow faultGroups[] = {
     {0x0000, "$u|General error"},
     {0x2000, "$u|Current error"},
@@ -75,7 +78,7 @@ constexpr TWFerrorRow FaultOf(int code) {
   return {code, std::prev(std::ranges::upper_bound(faultGroups, code, {}, &TWFerrorRow::subCode))->text};
 }
 
-/// A row for each of `faultCodes`.
+/// The text and the flags of each of `faultCodes`.
 constexpr auto faults = [] {
   std::array<TWFerrorRow, CountOf(faultCodes)> rows;
   auto row = rows.begin();
@@ -87,7 +90,7 @@ constexpr auto faults = [] {
 
 // Warnings
 
-/// A text for each of some bits in `object::warnings`.
+/// The text for one bit of `object::warnings`, in which the drive shows its present warnings.
 struct Warning {
   std::uint32_t mask;
   std::string_view text;
@@ -115,7 +118,8 @@ constexpr Warning warnings[] = {
 struct ObjectRun {
   int index, first, last;
 };
-// The objects that a dictionary may hold. All models have the first, and only the model M has the others.
+// The objects that a dictionary may hold. Every Lexium 32 has those of `driveRuns`, and only the Lexium 32 M
+// has those of the other lists. IOM1 is its I/O module.
 constexpr ObjectRun driveRuns[] = {
     {0x3005, 5, 11},  {0x3005, 15, 19}, {0x3005, 32, 35}, {0x3005, 52, 52}, {0x3006, 6, 8},
     {0x3006, 12, 16}, {0x3006, 18, 18}, {0x3006, 20, 30}, {0x3006, 33, 46}, {0x3006, 48, 49},
@@ -149,7 +153,7 @@ constexpr ObjectRun motorRuns[] = {
     {0x305D, 1, 8}, {0x305D, 14, 25}, {0x305E, 1, 1}, {0x305F, 1, 2}, {0x3060, 4, 4},
 };
 
-/// The objects that have a name of their own.
+/// The objects that have a name of their own. All others get the name of their group, such as "Motor data".
 constexpr TWFsdoName namedParameters[] = {
     {0x3006, 7, "ScalePOSdenom: position scaling denominator"},
     {0x3007, 1, "IOfunct_DI0"},
@@ -177,7 +181,8 @@ constexpr TWFsdoName namedParameters[] = {
     {0x6099, 2, "Speed during search for zero"},
 };
 
-/// Returns a row for each object of `runs`. An object without a name of its own gets that of its group.
+/// Returns the name of each object in `runs`, for error messages and dumps. An object that `namedParameters`
+/// lacks gets the name in `group`.
 template <const auto& runs>
 constexpr auto ParametersOf(const char* group) {
   std::array<TWFsdoName, CountOf(runs)> rows;

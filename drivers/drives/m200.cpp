@@ -11,10 +11,12 @@ using cia402::Mapped;
 
 namespace {
 
-// Where the values lie in the first received and the first sent object. `frequency` lies in both: the present
-// one, and the one that the motor is to have.
+// Where the values lie in the first process-data object that the inverter sends, and in the first that it
+// receives. `frequency` lies in both objects: the inverter sends the motor's present frequency, and receives
+// the frequency that the motor is to have.
 constexpr ACC_FIELD frequency = ACC_FIELD::Word(1).Signed();
-// The status word and two of its bits. `atZero` means that the motor stands.
+// The status word and two of its bits. `healthy` means that the inverter has no fault, and `atZero` that the
+// motor stands.
 constexpr ACC_FIELD statusWord = ACC_FIELD::Word(0);
 constexpr ACC_FIELD healthy = ACC_FIELD::Bit(0), atZero = ACC_FIELD::Bit(2);
 // Bits of the control word. The motor turns only while `enable`, `automatic` and `run` are set.
@@ -72,19 +74,20 @@ constexpr io::Row ioRows[] = {
 };
 
 using enum ACC_DEV::PdoCommunication::Kind;
-constexpr int onChange = 255;  // a type of transmission
-constexpr int asItIs = -1;     // leaves the inverter's setting
-/// How the inverter exchanges its objects. A row has the object's kind and number, its identifier without the
-/// node's number, and the type of transmission. For what the inverter sends, the row also has the least time
-/// between two messages, and the longest time without one, in ms. The inverter's third objects get the
-/// identifiers that the second ones have by default, so they are the second ones for the driver.
+constexpr int onChange = 255;  // the type of transmission for objects that are sent when they change
+constexpr int asItIs = -1;     // in place of a time: the inverter keeps the time that it has
+/// How the inverter exchanges its objects of process data. A row has the object's kind and number, its CAN
+/// identifier without the node's number, and the type of transmission. For what the inverter sends, the row
+/// also has the least time between two messages, and the longest time without one, in ms. The driver knows
+/// the objects by their identifiers. The inverter's third object of each direction gets the identifier that
+/// usually belongs to the second, so for the driver it is the second.
 constexpr ACC_DEV::PdoCommunication communication[] = {
     {nodeTransmits, 1, 0x180, onChange, asItIs, 200},
     {nodeReceives, 1, 0x200, onChange},
     {nodeTransmits, 3, 0x280, onChange, asItIs, 200},
     {nodeReceives, 3, 0x300, onChange},
 };
-/// What the objects consist of.
+/// The values that each object of process data carries.
 constexpr ACC_DEV::PdoMapping mapping[] = {
     // Status word, frequency.
     {nodeTransmits, 1, {Mapped(0x200A, 40, 16), Mapped(0x2002, 1, 16)}},
@@ -95,19 +98,19 @@ constexpr ACC_DEV::PdoMapping mapping[] = {
     // Digital output, analog output.
     {nodeReceives, 3, {Mapped(0x2012, 31, 16), Mapped(0x2012, 11, 16)}},
 };
-/// Objects that each start writes into the inverter: index, sub-index, length and value. The first is
-/// parameter 08.022, the source or destination of digital input and output 2. The others belong to the
-/// inverter's bus module.
+/// Settings that each start writes into the inverter: index, sub-index, length in bytes and value. The first
+/// is parameter 08.022, which says what the inverter's digital channel 2 is connected with. The others belong
+/// to the inverter's bus module.
 constexpr ACC_DEV::SdoWrite defaults[] = {{0x2008, 22, 2, 0}, {0x2831, 3, 4, 6042}, {0x2831, 2, 4, 2}};
 
 constexpr DeviceObject softwareVersion{0x100A, 0, 16}, controlWord{0x2006, 42, 2};
 constexpr DeviceObject ratedFrequency = DeviceObject{0x2005, 6, 4}.Signed();
 constexpr DeviceObject ratedSpeed = DeviceObject{0x2005, 8, 4}.Signed();
-/// A setting of the maker's for the inverter's bus module, which each start sets to 1. Reading it tells how
-/// long it is: 6 bytes at most.
+/// A setting of the inverter's bus module, which each start sets to 1. The write has to name the setting's
+/// length in bytes. So the start reads the setting first, which tells this length: 6 at most.
 constexpr DeviceObject busModuleSwitch{0x2101, 14, 6};
 
-/// The objects in which the inverter notes the name of its dictionary.
+/// The objects of the inverter that hold the name of its dictionary.
 constexpr DeviceObject nameObjects[] = {{0x200B, 79, 4}, {0x200B, 80, 4}, {0x200B, 81, 4}, {0x200B, 82, 4}};
 constexpr DriveDictionary::Kind dictionaryKind{.device = "Unidrive M200",
                                                .nameObjects = nameObjects,
@@ -131,12 +134,12 @@ M200::M200(std::string_view name, int id, std::string_view address)
   // to it.
   constexpr int initialAnalogOutput = 0x417F;
   outputs_.Set(ACC_FIELD::Word(1), initialAnalogOutput);
-  OfferChannels(digitalIn, inputs_, {.count = 4, .bit = 1});
+  OfferChannels(digitalIn, inputs_, {.count = 4, .bit = 1});  // bit 0 is none of the four inputs
   OfferChannels(analogIn, inputs_, {.count = 2, .bit = 16});
   OfferChannels(digitalOut, outputs_, {.count = 1});
   OfferChannels(analogOut, outputs_, {.count = 1, .bit = 16});
   DescribeIo(ioRows);
-  AddSdoTable(ObjectNames(), "ccr");  // the extension of a dump
+  AddSdoTable(ObjectNames(), "ccr");  // "ccr" is the extension of the file for a dump
 }
 
 bool M200::SetConfig(std::string_view name, TWFvalues values) {
@@ -148,7 +151,8 @@ bool M200::SetConfig(std::string_view name, TWFvalues values) {
 
 bool M200::ResetFault() {
   constexpr int pulseMs = 200;
-  // The control word is written past the process data, because the cycle may not run yet.
+  // The control word is written as an object and not with the process data, because the cycle may not run
+  // yet.
   Write(controlWord, static_cast<std::int64_t>(reset.Mask()));
   plat::sleep_ms(pulseMs);
   Write(controlWord, 0);
@@ -172,18 +176,20 @@ int M200::InitDevice() {
 }
 
 void M200::SetUpObjects() {
-  // The setting has to be written with its own length, so it is read first.
+  // Each start sets `busModuleSwitch`, a setting of the inverter's bus module, to 1. The object has to be
+  // written with the length that it has in this inverter, which only a read tells. `busModuleSwitch.length`
+  // is the most that it can be.
   std::array<std::uint8_t, busModuleSwitch.length> present{};
   const int length = device->ReadSdo(busModuleSwitch.index, busModuleSwitch.subIndex, present);
   if (length > 0) device->WriteSdoValue(busModuleSwitch.index, busModuleSwitch.subIndex, length, 1);
-  ResetFault();
+  ResetFault();  // the inverter may still have a fault from before this start
   device->SendSdoList(defaults);
 }
 
 void M200::ReadVersion() {
   // The text goes on behind the version, as in "V01.04.02.06 CAN". So it is cut at the first character that
-  // is neither a digit nor a point. The search begins behind the first 8 characters, because the
-  // version begins with a letter.
+  // is neither a digit nor a point. The first 8 characters are kept in any case, among them the letter at the
+  // beginning.
   constexpr std::size_t alwaysKept = 8;
   const std::string text = ReadText(softwareVersion).value_or("");
   version.set("M200 " + text.substr(0, text.find_first_not_of("0123456789.", alwaysKept)));
@@ -205,6 +211,7 @@ void M200::ReadRating() {
   };
   read(ratedFrequency, ratedFrequency_);
   read(ratedSpeed, ratedSpeed_);
+  // The log shows the values as they are stored: in 0.01 Hz and in tenths of a revolution per minute.
   Log(logSteps, "Max Hz=%d", static_cast<int>(ratedFrequency_));
   Log(logSteps, "Max rpm=%d", static_cast<int>(ratedSpeed_));
 }
@@ -215,6 +222,8 @@ void M200::ReadProcessData() {
   // Without new process data there is nothing to read.
   if (device->rxChanged == 0) return;
   using Limits = std::numeric_limits<std::int32_t>;
+  // At `ratedFrequency_` the motor has the speed `ratedSpeed_`, which is in tenths of a revolution per
+  // minute.
   const std::int64_t rpm = status_.Get(frequency) * ratedSpeed_ / (ratedFrequency_ * ratingUnitsPerRpm);
   axes[0].speed = static_cast<std::int32_t>(std::clamp<std::int64_t>(rpm, Limits::min(), Limits::max()));
   axes[0].ready = status_.IsSet(healthy);
@@ -222,6 +231,8 @@ void M200::ReadProcessData() {
 }
 
 void M200::Process() {
+  // Each row has what the log says while the bit is set. The second text, if there is one, is for a clear
+  // bit.
   static constexpr BitTexts statusTexts[] = {
       {"Healthy ", "Not_Healthy "},
       {"Active ", "Not_Active "},
@@ -239,12 +250,16 @@ void M200::Process() {
       {"Reverse_run ", "Forward_run "},
       {"Supply_loss "},
   };
-  RaiseEmergency();
+  RaiseEmergency();  // raises an error only when the inverter has sent a new emergency message
   LogStatus("StatusWord", static_cast<unsigned>(status_.Get(statusWord)), statusTexts);
+  // A jog also begins while the inverter has a fault, because the jog then resets the inverter first.
   if (!state_.Is(State::idle) || NextJog()) RunJog();
 }
 
 void M200::RunJog() {
+  // The motor turns only while these two bits and the bit `run` are set. A jog begins and ends by `run`
+  // alone. But ResetFault clears all bits, and a motor that takes too long to stop loses `enable`. So the two
+  // are set again here.
   commands_.Set(enable, true);
   commands_.Set(automatic, true);
   switch (state_.Get()) {
@@ -258,7 +273,8 @@ void M200::RunJog() {
     case State::jogWaitRelease:
       return WaitForRelease();
     case State::jogWaitEnd:
-      // The jog ends when the motor stands. A motor that takes too long to stop loses its power.
+      // The jog ends when the motor stands: when its frequency is 0 and the inverter shows `atZero`. A motor
+      // that takes too long to stop loses its power.
       if (!status_.IsSet(frequency) && status_.IsSet(atZero)) return state_.Go(State::jogEnd);
       if (!state_.HasLasted(longestStopMs)) return;
       commands_.Set(enable, false);
@@ -295,6 +311,7 @@ void M200::WaitForReset() {
     commands_.Set(reset, false);
     return state_.Go(isHeld ? State::jogStart : State::jogEnd);
   }
+  // `After` returns true each time that another half is over.
   if (state_.After(halfPulseMs)) commands_.Set(reset, !commands_.IsSet(reset));
 }
 
@@ -306,18 +323,22 @@ void M200::WaitForRelease() {
     Log(logWords, "Jog Released");
     state_.Go(State::jogWaitEnd);
   }
-  // An inverter that fails ends the jog, whether or not the jog was released. The error itself is raised by
-  // RaiseEmergency.
+  // An inverter that fails ends the jog, whether or not the jog was released. The jog then does not wait
+  // until the motor stands. The error itself is raised by RaiseEmergency.
   if (status_.IsSet(healthy)) return;
   commands_.Set(run, false);
   state_.Go(State::jogEnd);
 }
 
 void M200::SendJogSpeed() {
-  // The speed word is `ratedFrequency_` at the speed `ratedSpeed_`. The limit keeps the multiplication by
-  // `ratingUnitsPerRpm` from running over. A product beyond the limit is too much for the speed word anyway.
+  // The inverter gets its speed as a frequency, which is `ratedFrequency_` at the speed `ratedSpeed_`. The
+  // jog speed is in revolutions per minute, and `ratedSpeed_` in tenths of that, so `ratingUnitsPerRpm` (10)
+  // converts them. The limit keeps this multiplication from running over. A product beyond the limit is too
+  // much for the speed word anyway.
   constexpr std::int64_t limit = std::numeric_limits<std::int64_t>::max() / ratingUnitsPerRpm;
   const std::int64_t product = std::clamp(ratedFrequency_ * axes[0].jogSpeed, -limit, limit);
   commands_.Set(frequency, SpeedWord(product * ratingUnitsPerRpm / ratedSpeed_));
+  // This bit alone tells the direction. The jog speed has no sign here, because the washer, whose brushes
+  // this motor turns, asks for no speed below 0.
   commands_.Set(reverse, !IsForward());
 }

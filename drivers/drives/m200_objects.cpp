@@ -1,5 +1,6 @@
-// The names of an M200's parameters. They stand in dumps, and in the error when the inverter refuses a value
-// of its dictionary. A name begins with the parameter's number in the inverter's own menus.
+// The names of an M200's parameters. They appear in dumps of the parameters, and in the error message when
+// the inverter refuses a value of its dictionary. A name begins with the parameter's number in the inverter's
+// own menus.
 
 #include "drivers/drives/m200.h"
 

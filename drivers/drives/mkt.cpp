@@ -1,4 +1,4 @@
-// An MKT drive: its process data, its keys, and what it reports.
+// An MKT drive: its process data, its settings, and what it reports.
 
 #include "drivers/drives/mkt.h"
 
@@ -54,8 +54,8 @@ constexpr DeviceObject dictionaryName[] = {
     {0x3072, 0, 2}, {0x3073, 0, 2}, {0x3074, 0, 2}, {0x3075, 0, 2},
 };
 
-/// The names of the bits in the log: the usual ones, except for a few bits that mean something else here. A
-/// bit without a meaning has its number as its name.
+/// The names in the log for the bits of status word and control word. They are the usual names, except for a
+/// few bits that an MKT uses otherwise. A bit without a meaning has its number as its name.
 constexpr BitNamesByMode bitNames = [] {
   BitNamesByMode names = usualBitNames;
   for (const Mode mode : {modeNone, modePosition, modeVelocity, modeTorque, modeHoming}) {
@@ -75,7 +75,7 @@ constexpr BitNamesByMode bitNames = [] {
   return names;
 }();
 
-/// What ServoDrive has to know of this make. The places in the process data are those of `mapping` in
+/// Tells ServoDrive what is different in an MKT. The places in the process data are those of `mapping` in
 /// mkt_start.cpp.
 constexpr ServoDrive::Make make = {
     .states = states,
@@ -142,16 +142,19 @@ std::shared_ptr<MKT> MKT::Create(std::string_view name, int id, std::string_view
 
 MKT::MKT(std::string_view name, int id, std::string_view address)
     : ServoDrive(name, id, address, ACC_DEV::heartbeat, make) {
-  // The drive has three objects in each direction. The first that it sends has the status word. The cycle
-  // sees each value of that object, but only the newest of the two others.
+  // The drive has three process-data objects in each direction. The first that it sends has the status word.
+  // The cycle sees that object's values one after the other, and so also a short change of the status. Of the
+  // two others the cycle sees only the newest value.
   for (int i = 0; i < 3; ++i) {
-    device->AddRxPDO(&received_[i], 0, i == 0 ? 0 : ACC_RXPDO::latestValue);
+    device->AddRxPDO(&received_[i], /*cobId: the default*/ 0, i == 0 ? 0 : ACC_RXPDO::latestValue);
     device->AddTxPDO(&sent_[i]);
   }
+  // The third object that the drive sends begins with the digital inputs. Bits 0 to 2 show the axis's home
+  // and limit switches. From bit 16 on come the inputs that are offered here as channels.
   OfferChannels(digitalIn, received_[2], {.count = 16, .bit = 16});
   DescribeIo(ioRows);
-  AddSdoTable(mkt::Parameters(), "ccr");  // the extension of a dump
-  RegisterFaults(mkt::Faults(), 0);
+  AddSdoTable(mkt::Parameters(), "ccr");  // the extension of the files with dumped objects
+  RegisterFaults(mkt::Faults(), 0);       // 0: there are no flags that all faults get
 }
 
 bool MKT::SetConfig(std::string_view name, TWFvalues values) {
@@ -184,8 +187,9 @@ bool MKT::ResetFault() {
 }
 
 std::int32_t MKT::ToDrive(std::int32_t value) const {
-  // The drive counts in units of the position and in seconds. Here the units of "EncoderScaling" have to be
-  // those of a single revolution, as the machines' configurations set them.
+  // `value` is a speed in revolutions per minute (rpm), or a ramp in rpm per second. The drive counts units
+  // of the position in place of revolutions, and seconds in place of minutes. The result is right only if
+  // "EncoderScaling" names the units of a single revolution, as it does in the machines' configurations.
   constexpr std::int64_t secondsPerMinute = 60, highest = std::numeric_limits<std::int32_t>::max();
   const std::int64_t perSecond = std::int64_t{value} * GetScaling().units / secondsPerMinute;
   return static_cast<std::int32_t>(std::clamp(perSecond, -highest, highest));
@@ -197,11 +201,14 @@ void MKT::ReadProcessData() {
   // `device` keeps the last emergency message. So a message is answered only when its code is new.
   const ACC_DEV::Emergency emergency = device->emergency.get();
   if (std::exchange(lastEmergency_, emergency.code) != emergency.code) OnEmergency(emergency);
+  // OnEmergency may have set `fault` although no new process data have come. So `fault` and `ready` follow
+  // the status word in every cycle.
   axis_.fault = Shows(status::fault);
   axis_.ready = Shows(status::voltage) && !Shows(status::fault);
   // Without new process data there is nothing more to read.
   if (device->rxChanged == 0) return;
 
+  // Each number is the bit of one switch in the word of the digital inputs.
   ShowSwitches(Received(mkt::inputs), {.home = 4, .positiveLimit = 2, .negativeLimit = 1});
   axis_.acknowledged = Shows(status::acknowledged);
   axis_.position = Received(make_.received.position);
@@ -211,19 +218,20 @@ void MKT::ReadProcessData() {
 void MKT::OnEmergency(const ACC_DEV::Emergency& emergency) {
   constexpr int genericError = 0x1000;  // the message then has an alarm word, which tells more
   if (emergency.code == 0) {
-    // The drive calls its emergency off. The fault stays until it is reset.
+    // The drive calls its emergency off. But it keeps showing the fault until the fault is reset.
     if (Shows(status::fault)) ResetFault();
     errorCode_ = warningCode_ = 0;
     return;
   }
   // The axis reset stops the motor. The message may come before the status word that shows the fault. So the
-  // fault is noted here, and whoever is told of the error already finds it.
+  // fault is noted here, and whoever is told of the error already finds it. After this function
+  // ReadProcessData takes the fault from the status word again.
   RequestAxisReset(0);
   axis_.fault = 1;
   if (emergency.code != genericError) return ReportFault("Emergency", emergency.code);
   // `data` has five bytes, and the last four hold the alarm word: first its high half and then its low half,
   // each with the low byte first. Each bit is an alarm. Only the lowest one is reported, by its number
-  // counted from 1.
+  // counted from 1. mkt::Faults has rows for these numbers as well as for the error codes.
   const auto& bytes = emergency.data;
   const auto alarms = static_cast<std::uint32_t>(bytes[2] << 24 | bytes[1] << 16 | bytes[4] << 8 | bytes[3]);
   if (alarms != 0) ReportFault("Fault", std::countr_zero(alarms) + 1);
@@ -236,14 +244,19 @@ void MKT::ReadFault(const char* label) {
 void MKT::ReportFault(const char* label, std::int32_t code) {
   axis_.errorWord = code;
   Log(logAlways, "%s error 0x%04X!", label, code);
+  // ReadFault gives 0 when the drive shows no error code, or has not told it. Then there is no error to
+  // raise.
   if (code == 0) return;
   const auto row = std::ranges::find(mkt::Faults(), code, &TWFerrorRow::subCode);
-  // A fault whose row has flags is only a warning while the control word orders no power for the motor.
+  // The fault `faultSafeTorqueOff` says that the safety inputs have cut the motor's torque. That is only a
+  // warning while the control word orders no power for the motor. Only the row of this fault has flags.
   if (row != mkt::Faults().end() && row->flags != 0 && (Control() & control::enableOperation) == 0) {
     warningCode_ = code;
     return;
   }
   errorCode_ = code;
+  // A drive that has power, or is to get it, while its safety inputs cut the torque raises an error of its
+  // own. The machine answers this error like a halt, and not like a fault of the drive.
   code == mkt::faultSafeTorqueOff ? SetError(errorStoWhilePowered) : SetError(errorDriver, code);
 }
 

@@ -11,7 +11,7 @@ namespace object {
 inline constexpr DeviceObject hardwareVersion{0x1009, 0, 4}, softwareVersion{0x100A, 0, 4};
 /// The drive's address on the CAN bus, and its terminating resistor there: 0 when that is off.
 inline constexpr DeviceObject canAddress{0x3002, 0, 4}, termination{0x306D, 0, 4};
-/// Takes orders to the drive, such as that to get ready for a save.
+/// Takes orders to the drive, such as the order to get ready for a save.
 inline constexpr DeviceObject command{0x3045, 0, 1};
 /// A number that the drive only keeps for this program: one of `Mark`. When the drive loses its mains, it
 /// forgets a mark that was not saved.
@@ -31,7 +31,7 @@ inline constexpr ServoDrive::Field requestedMode{3, ACC_FIELD::Byte(6)};
 /// The fault of a drive that has power, or is to get it, while its safety inputs cut the torque.
 inline constexpr int faultSafeTorqueOff = 0xFF09;
 
-/// Returns a row for every code that the drive reports.
+/// Returns the text and the flags of every fault code that the drive reports.
 [[nodiscard]] std::span<const TWFerrorRow> Faults();
 /// Returns the names of the objects that a dictionary holds.
 [[nodiscard]] std::span<const TWFsdoName> Parameters();

@@ -16,11 +16,17 @@ using enum ACC_DEV::PdoCommunication::Kind;
 /// What the drive sends and receives in each process-data object. The driver finds the values at the places
 /// that `make` in mkt.cpp and mkt_layout.h name.
 constexpr ACC_DEV::PdoMapping mapping[] = {
+    // Position, status word, shown mode.
     {nodeTransmits, 1, {Mapped(0x6064, 0, 32), Mapped(0x6041, 0, 16), Mapped(0x6061, 0, 8)}},
+    // Position, speed.
     {nodeTransmits, 2, {Mapped(0x6064, 0, 32), Mapped(0x606C, 0, 32)}},
+    // Digital inputs, error code.
     {nodeTransmits, 3, {Mapped(0x60FD, 0, 32), Mapped(0x603F, 0, 16)}},
+    // Target position, speed of a move.
     {nodeReceives, 1, {Mapped(0x607A, 0, 32), Mapped(0x6081, 0, 32)}},
+    // Acceleration, deceleration.
     {nodeReceives, 2, {Mapped(0x6083, 0, 32), Mapped(0x6084, 0, 32)}},
+    // Speed of a jog, control word, ordered mode.
     {nodeReceives, 3, {Mapped(0x60FF, 0, 32), Mapped(0x6040, 0, 16), Mapped(0x6060, 0, 8)}},
 };
 
@@ -28,12 +34,14 @@ constexpr ACC_DEV::PdoMapping mapping[] = {
 
 int MKT::InitDevice() {
   if (canAddress_ != 0) {
-    // This start only changes the drive's address. The next start finds the drive at the new address, and the
-    // mark then says that the address has yet to be saved.
+    // This start only changes the drive's address. For the next start the machine's configuration has to name
+    // the new address, and no longer the setting "CAN Address". The mark, a number that the drive keeps for
+    // this program, then says that the address has yet to be saved.
     Write(object::mark, markNewAddress);
     Write(object::canAddress, canAddress_);
-    // The refresh time counts as written. Otherwise the cycle would write it, but this start is to change
-    // nothing else in the drive.
+    // The axis's `encoderRefresh`, the least time between two messages with its position, now counts as
+    // written. Otherwise the cycle would write this time, but this start is to change nothing else in the
+    // drive.
     TakeEncoderRefresh();
     return initReady;
   }
@@ -46,6 +54,9 @@ int MKT::InitDevice() {
   SwitchTerminationOff();
   if (!MapProcessData()) return initFailed;
   SetUpObjects();
+  // A homing leaves the mark `markHomed` in the drive. SaveToEeprom deletes the mark, so after a save above
+  // the axis has to be homed again. A save below leaves `refDone` as it is, so a homed axis still counts
+  // as homed until the next start.
   axis_.refDone = ReadNumber(object::mark) == markHomed;
   ResetFaultAtStart();
   axis_.errorWord = 0;
@@ -90,11 +101,13 @@ void MKT::SwitchTerminationOff() {
 }
 
 bool MKT::MapProcessData() {
-  // `onChange` is a type of transmission. An object without an identifier is off.
+  // `onChange` is the type of transmission for objects that are sent when they change. An object whose
+  // identifier is 0 is off.
   constexpr int onChange = 255, off = 0;
   // A row has the object's kind and number, its identifier without the node's number, and its type of
-  // transmission. For what the drive sends, the row also has the least time between two messages, and the
-  // longest time without one (0: no limit). The driver does not use the fourth objects.
+  // transmission. For what the drive sends, the row also has the least time between two messages (in 0.1 ms),
+  // and the longest time without one (0: no limit). For the second object, which has position and speed, the
+  // least time is the axis's `encoderRefresh`. The driver does not use the fourth objects.
   const ACC_DEV::PdoCommunication communication[] = {
       {nodeTransmits, 1, 0x180, onChange, statusInhibitTime_ * timerUnitsPerMs, 0},
       {nodeTransmits, 2, 0x280, onChange, TakeEncoderRefresh(), 0},
@@ -118,16 +131,16 @@ void MKT::SetUpObjects() {
       // Acceleration and deceleration, until the first motion sends its own.
       {0x6083, 0, 4, 1},
       {0x6084, 0, 4, 1},
-      // So many units of the position make up so many revolutions.
+      // While the motor makes `scaling.revolutions` revolutions, its position changes by `scaling.units`.
       {0x6092, 1, 4, bytes(scaling.units)},
       {0x6092, 2, 4, bytes(scaling.revolutions)},
-      // The position window and its time.
+      // The drive shows a target as reached when the motor has been within `wantedWindow_` units of the
+      // target for `windowTime_` ms.
       {0x6067, 0, 4, bytes(wantedWindow_)},
       {0x6068, 0, 2, bytes(windowTime_)},
-      {0x3FFF, 1, 4, 1},  // a setting of the maker's own
-      // The drive makes a quick stop when it loses its master, and when it has a fault.
-      {0x6007, 0, 2, 3},
-      {0x605E, 0, 2, 2},
+      {0x3FFF, 1, 4, 1},  // an object of the drive's maker, which the CiA 402 profile does not define
+      {0x6007, 0, 2, 3},  // the drive makes a quick stop when it loses its master
+      {0x605E, 0, 2, 2},  // the drive makes a quick stop when it has a fault
   };
   device->SendSdoList(defaults);
 }

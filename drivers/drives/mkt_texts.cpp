@@ -6,8 +6,9 @@ namespace mkt {
 namespace {
 
 /// The faults that the drive reports. The codes 1 to 32 are the bits of its alarm word, counted from 1. The
-/// others are its error codes. A fault whose row has flags is only a warning while the motor is to have no
-/// power.
+/// others are its error codes. The fault 0xFF09 says that the safety inputs have cut the motor's torque. Only
+/// this fault has flags, by which MKT::ReportFault knows it: while the motor is to have no power, this fault
+/// is only a warning.
 constexpr TWFerrorRow faults[] = {
     {1, "$u|bit 0: unknown"},
     {2, "$u|bit 1: unknown"},

@@ -24,19 +24,21 @@ class Errand {
     return succeeded_ >= ticket;
   }
 
-  // These functions are for the thread that does the exchange, which mostly is the cycle.
+  // These functions are for the thread that does the exchange. That is the cycle, or the thread that connects
+  // the buses.
   /// Returns true while an exchange is asked for and not done yet.
   [[nodiscard]] bool IsOpen() const { return answered_ < asked_; }
-  /// Ends all requests up to `ticket`. That has to be the value of Latest() from before the exchange began,
-  /// because a request that has come since then needs another exchange.
+  /// Ends all requests up to `ticket` with this result. `ticket` has to be the value of Latest() from before
+  /// the exchange began, because a request that has come since then needs another exchange.
   void Answer(Ticket ticket, bool hasSucceeded) {
-    // `answered_` is changed last, because Result then looks at `succeeded_`.
+    // Result reads `succeeded_` as soon as `answered_` has reached the ticket. So `answered_` is changed
+    // last.
     if (hasSucceeded) succeeded_ = ticket;
     answered_ = ticket;
   }
 
  private:
-  /// The newest request, the newest one whose exchange is over, and the newest one whose exchange has
-  /// succeeded.
+  /// Three tickets: that of the newest request, that of the newest request whose exchange is over, and that
+  /// of the newest request whose exchange has succeeded.
   std::atomic<Ticket> asked_ = 0, answered_ = 0, succeeded_ = 0;
 };

@@ -16,15 +16,15 @@ namespace {
 
 constexpr int toolKilled = -1;  ///< stands for the exit code of a tool that has not ended by itself
 
-/// Returns what is wrong with the S-records in `text`; null when nothing is wrong. A record begins with 'S'
-/// and a digit for its type. Then come a byte that counts the others, the others themselves, and the end of
-/// the line.
+/// Returns what is wrong with the S-records in `text`, or null when nothing is wrong. Each record is a line.
+/// The line has the letter 'S', a digit for the record's type, a byte that tells how many more bytes follow,
+/// these bytes, and two characters as its end. A byte is written as two hexadecimal digits.
 [[nodiscard]] const char* FaultOf(std::string_view text) {
   constexpr const char* invalid = "Invalid format";
-  constexpr std::size_t lineEnd = 2;
+  constexpr std::size_t lineEnd = 2;  // characters
   for (;;) {
     if (text.size() < 2 || text[0] != 'S') return invalid;
-    // The types 7, 8 and 9 end the file. What follows is not read.
+    // A record of type 7, 8 or 9 ends the file. What follows it is not read.
     const bool isLast = static_cast<unsigned char>(text[1]) >= '7';
     text.remove_prefix(2);
 
@@ -36,8 +36,8 @@ constexpr int toolKilled = -1;  ///< stands for the exit code of a tool that has
       if (!byte) return invalid;
       sum += *byte;
     }
-    // The last byte is the checksum. It is the complement of the others' sum, so all bytes together give
-    // 0xFF.
+    // The last byte is the checksum, which is the complement of the sum of all other bytes. So the low byte
+    // of the whole sum is 0xFF in a sound record.
     if ((sum & 0xFF) != 0xFF) return "Wrong checksum";
 
     if (isLast) return nullptr;
@@ -45,8 +45,8 @@ constexpr int toolKilled = -1;  ///< stands for the exit code of a tool that has
   }
 }
 
-/// Tells the operator that the update has succeeded, or logs why it has failed. `code` is the tool's exit
-/// code.
+/// Tells the operator that the update has succeeded, or logs why it has failed. `code` is the exit code of
+/// the flash tool, or `toolKilled`.
 void ShowOutcome(const FieldDriver& driver, int code) {
   if (code == 0) {
     TWFauto_SetProgressText("Update done: reconnecting...");
@@ -73,6 +73,8 @@ bool LEGACY_CheckSrecFile(const FieldDriver& driver, const std::string& path) {
 int LEGACY_FlashUnit(const FieldDriver& driver, std::string_view progressText, int node,
                      const std::string& path, bool reset, const std::string& tool) {
   constexpr int unitStartMs = 15'000;
+  // The flash tool connects to the CAN interface itself. So it has to keep the same pause after the last
+  // disconnect as the program's own buses.
   TheBus.WaitReconnectDelay();
 
   std::vector<std::string> arguments{tool};
@@ -95,7 +97,9 @@ int LEGACY_FlashUnit(const FieldDriver& driver, std::string_view progressText, i
   }
   const int code = result.outcome == exited ? static_cast<int>(result.exit_code) : toolKilled;
   ShowOutcome(driver, code);
-  TheBus.stopRequest.wait(unitStartMs);  // shorter when the program is about to end
+  // The unit gets this time to start even if the tool has failed. The wait is shorter when the program is
+  // about to end.
+  TheBus.stopRequest.wait(unitStartMs);
   return code;
 }
 
@@ -104,10 +108,11 @@ int LEGACY_UpdateUnit(const FieldDriver& driver, std::string_view progressText, 
   constexpr int runs = 3;
   if (!LEGACY_CheckSrecFile(driver, path)) return initFirmwareInvalid;
   for (int run = 0; run < runs; ++run) {
-    // After the first run the unit is still in its boot loader.
+    // After a failed transfer the unit is taken to be in its boot loader already.
     const bool needsReset = run == 0;
     const int code = LEGACY_FlashUnit(driver, progressText, node, path, needsReset, tool);
     if (code == 0) return initRestartBus;
+    // All exit codes from `receiveTimeout` on stand for a failed transfer.
     const bool hasTransferFailed = code >= static_cast<int>(FlashResult::receiveTimeout);
     if (!hasTransferFailed) break;
   }

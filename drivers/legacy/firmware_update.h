@@ -17,15 +17,17 @@
 /// two bytes as the end of each line. Logs what is wrong.
 [[nodiscard]] bool LEGACY_CheckSrecFile(const FieldDriver& driver, const std::string& path);
 
-/// Runs the flash tool once, and then gives the unit 15 s to start. Shows the operator `progressText` with
-/// the progress in percent. With `reset` the tool first restarts the unit, which is not in its boot loader
-/// yet. Returns the tool's exit code, which is a FlashResult, or -1 when the tool was killed. Returns
+/// Has the flash tool write the firmware package `path` into the unit with this node number, and then gives
+/// the unit 15 s to start. Shows the operator `progressText` with the progress in percent. `reset` has to be
+/// true for a unit that runs its firmware: the tool then first sends the unit into its boot loader. Returns
+/// the tool's exit code, which is a FlashResult, or -1 when the tool was killed. Returns
 /// FlashResult::pipeSetupFailed at once when the tool can't be started.
 [[nodiscard]] int LEGACY_FlashUnit(const FieldDriver& driver, std::string_view progressText, int node,
                                    const std::string& path, bool reset,
                                    const std::string& tool = LEGACY_FlashTool());
 
-/// Checks the file, and has the flash tool write it into the unit. Tries up to three times as long as only
-/// the transfer fails. Returns a TWFinitResult.
+/// Checks the firmware package `path`, and has the flash tool write it into the unit. When the transfer to
+/// the unit fails, the tool gets up to two more attempts. Returns a TWFinitResult, which after a success is
+/// initRestartBus, because the buses were disconnected for the update.
 [[nodiscard]] int LEGACY_UpdateUnit(const FieldDriver& driver, std::string_view progressText, int node,
                                     const std::string& path, const std::string& tool = LEGACY_FlashTool());

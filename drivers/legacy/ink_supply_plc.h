@@ -32,21 +32,28 @@ class Legacy_InkSupply_PLC : public LegacyUnit {
   /// Sends the parameter block, and waits for the unit. Returns false when the block has not arrived.
   bool TransmitInkSupplyParameters();
 
-  // These do one cycle's work each.
+  // Each cycle calls these functions.
+  /// Copies the levels of the main tanks and the carriage tanks into the machine's words, and which inks are
+  /// being pumped. Also finds out which main tanks are empty.
   void ReadTanks();
+  /// Copies temperature, humidity and the pressures in the carriage tanks into the machine's words.
   void ReadSensors();
   void WriteLamps();
+  /// Switches the valves of all inks and the pumps of the capping. Also tells the unit which main tanks are
+  /// there, and which inks it may load.
   void WriteValves();
-  /// Raises the error that the unit shows, and has it reset.
+  /// Raises the error that the unit shows, but only once, and then has the unit reset it. The unit's error
+  /// for an emergency is reset, but not raised.
   void HandleUnitError();
-  /// Asks the unit for the code of its error, and raises that. Returns false when the unit has not told it,
-  /// and is to be asked again in the next cycle.
+  /// Asks the unit for the code of its error, and raises this error. Returns false when the unit has not told
+  /// the code, and is to be asked again in the next cycle.
   [[nodiscard]] bool RaiseUnitError();
 
   ParameterBlock parameters_;
-  bool isErrorRaised_ = false;  ///< the operator was already told of the error that the unit shows
-  int failedStatusReads_ = 0;   ///< how often the unit was asked in vain for the code of this error
-  /// Shows the monitors the step of the error's reset.
+  bool isErrorRaised_ = false;  ///< true when the operator was told of the error that the unit shows
+  int failedStatusReads_ = 0;   ///< how often the unit was asked in vain for its error's code
+  /// Shows on the monitors which step the reset of the unit's error is in. The names stand for the steps of
+  /// LegacyUnit::Reset, in the same order.
   StateMachine resetState_{"Reset InkSupply", {"IDLE", "ATTESA SET", "ATTESA ACK"}};
 };
 

@@ -9,20 +9,23 @@
 namespace {
 
 constexpr int statusIndex = 0x2510;  ///< the object that tells the unit's status
-constexpr int objectsEachWay = 4;
-/// An option of the node that has no effect, because no bus reads it.
+constexpr int objectsEachWay = 4;    ///< process-data objects that are sent, and that are received
+/// An option that only marks the nodes of the legacy units. No bus reads this mark, so it changes nothing.
 constexpr std::uint8_t legacyNodeOption = 0x08;
 
-/// Sets the cycle and the CANopen interface as the legacy units need them. When the program disconnects, the
-/// units are left running with their outputs.
+/// Sets the cycle and the CANopen interface as the legacy units need them.
 void SetLegacyPace() {
   constexpr int cycleOf5Ms = 1, bitrateOf125k = 1;
-  // The cycle waits for each object that it transfers to or from a unit, which may take far longer than 5 ms.
+  // The cycle waits for each object that it transfers to or from a unit, which may take far longer than its
+  // period of 5 ms. So only a cycle of more than 100 ms counts as too long.
   TheAutomation->overrunThreshold = 100;  // ms
   TheAutomation->cyclePeriod = cycleOf5Ms;
   TheBus.ixxatBitrateCode = bitrateOf125k;
+  // The program asks each unit every second whether the unit lives. Four such questions in a row may stay
+  // unanswered before the unit counts as lost.
   TheBus.guardTime = 1000;  // ms
   TheBus.lifeTimeFactor = 4;
+  // When the program disconnects, the units are left running with their outputs.
   TheBus.keepNodes = true;
 }
 
@@ -34,13 +37,15 @@ LegacyUnit::LegacyUnit(const Model& model, std::string_view package, std::string
       model_(model),
       status_(ACC_DEV_SDO::CreateRead(device, statusIndex, 0, sizeof(UnitStatus::bytes))) {
   SetLegacyPace();
+  // The unit sends the highest byte of each number first. With the pattern, which tells the lengths of the
+  // numbers, each reading puts the lowest byte first.
   status_.SetPattern(model.statusPattern);
   device->firmwareName = package;
   for (int i = 0; i < objectsEachWay; ++i) {
-    device->AddRxPDO();
-    device->AddTxPDO();
+    device->AddRxPDO();  // a process-data object that the unit sends
+    device->AddTxPDO();  // a process-data object that the unit gets
   }
-  // The timers are the program's, so some may still run from before the machine's last stop.
+  // The timers outlive the driver, so some may still run from before the machine's last stop.
   for (int slot = 0; slot < legacySlotCount; ++slot) LEGACY_TimerReset(slot);
 }
 
@@ -49,12 +54,15 @@ int LegacyUnit::InitDevice() {
   if (!status) return initFailed;
 
   const int installed = status->Get(model_.version);
+  // UpgradeFirmware calls `install` if there is a package with another version than the installed one.
   const auto install = [this](const std::string& path) {
     return LEGACY_UpdateUnit(*this, model_.updateText, device->node, path);
   };
   const int result = device->UpgradeFirmware(installed, ACC_DEV::Packages::different, install);
+  // Any other result means that an installation was tried, for which the buses were disconnected.
   if (result != initReady) return result;
 
+  // Both units show their version under this name.
   version.set(fmt::format("IOB801 V{}.{:02}", installed / 100, installed % 100));
   return SetUp(*status) ? initReady : initFailed;
 }
@@ -92,7 +100,9 @@ void LegacyUnit::WriteWires(std::span<const Wire> wires) {
 
 LegacyUnit::Reset LegacyUnit::RunErrorReset(TWFflag& request) {
   // How long the unit's error stands before the unit is told to reset it, and how long the unit may take for
-  // that.
+  // that. `resetDelay` and `resetAnswer` are the numbers of the timers that measure these times.
+  // LEGACY_TimerElapsed starts a timer that is stopped, and stops it when its time is over. When the unit
+  // answers in time, `resetAnswer` goes on running. So it is stopped before each wait for an answer.
   constexpr int delayMs = 1600, answerMs = 1000;
   if (reset_ == Reset::idle && request != 0) reset_ = Reset::waitToSet;
 

@@ -12,8 +12,9 @@
 #include "drivers/legacy/process_image.h"
 #include "drivers/legacy/timer_slots.h"
 
-/// The error that a driver raises when its unit does not answer a handshake. This number is the first
-/// sub-code of `errorDriver`, and a LegacyHandshake is the second.
+/// The error that a driver raises when its unit does not answer a handshake, in which the program sets one
+/// bit and the unit answers with another. This number is the first sub-code of `errorDriver`, and a
+/// LegacyHandshake is the second.
 inline constexpr int legacyHandshakeError = 100;
 enum LegacyHandshake {
   handshakeResetError = 1,         ///< the unit was told to reset its error, and still shows the error
@@ -30,8 +31,9 @@ enum LegacyHandshake {
 /// The constructor also sets the cycle and the CANopen interface to the pace of these units.
 class LegacyUnit : public FieldDriver {
  public:
-  /// Has new firmware installed if there is a package with another version than the unit has. Otherwise has
-  /// the derived class set the unit up.
+  /// Has new firmware installed if there is a package with another version than the unit has. After a good
+  /// installation the buses connect again, and this function is called once more. When there is nothing to
+  /// install, the derived class sets the unit up.
   int InitDevice() final;
 
   // These functions read a bit that the unit has sent, and write one that the unit gets. Bits are numbered as
@@ -44,10 +46,11 @@ class LegacyUnit : public FieldDriver {
  protected:
   /// What differs between the two units.
   struct Model {
-    std::string_view statusPattern;  ///< the lengths of the status's fields, as ACC_DEV::ReadSdo takes them
+    std::string_view statusPattern;  ///< the lengths of the status's fields, for ACC_DEV::ReadSdo
     BlockField version;              ///< lies in the status, and holds major * 100 + minor
     const char* updateText;          ///< what the operator reads while the unit gets new firmware
-    /// The timers for RunErrorReset: one until the reset begins, one until the unit has to have answered.
+    /// The timers for RunErrorReset. The first runs until the unit is told to reset its error. The second
+    /// limits how long the unit may take for that.
     LegacySlot resetDelay, resetAnswer;
   };
   /// `model` must outlive the driver. `package` is the first part of the names of the unit's firmware
@@ -70,10 +73,11 @@ class LegacyUnit : public FieldDriver {
   [[nodiscard]] virtual bool SetUp(const UnitStatus& status) = 0;
 
   /// Waits until the cycle has done the errand, and returns true when that has succeeded. Gives up and
-  /// returns false after `polls` looks that are `pollMs` apart, or when no cycle runs. Not for the cycle's
-  /// thread.
+  /// returns false after `polls` looks that are `pollMs` apart, or when no cycle runs. The cycle's thread
+  /// must not call this, because it would wait for itself.
   [[nodiscard]] bool Await(const Errand& errand, Errand::Ticket ticket, int pollMs, int polls) const;
-  /// Waits in the same way until the cycle has sent a parameter block, for 1 s at most.
+  /// Waits until the cycle has sent a parameter block, for 1 s at most. Returns true when the unit has got
+  /// the block. The cycle's thread must not call this.
   [[nodiscard]] bool AwaitBlock(const ParameterBlock& block, Errand::Ticket ticket) const;
 
   /// A bit of the process data, and the variable of the machine that goes with it.
@@ -86,12 +90,13 @@ class LegacyUnit : public FieldDriver {
   /// Copies variables into their bits, which the unit gets.
   void WriteWires(std::span<const Wire> wires);
 
-  /// The steps of the reset of the unit's error.
+  /// The steps of the reset of the unit's error: `waitToSet` leaves the error standing for a while, and
+  /// `waitForAnswer` waits until the unit has reset it.
   enum class Reset { idle, waitToSet, waitForAnswer };
-  /// Carries on with the reset of the unit's error, and returns the step that this is in. The reset begins
-  /// when `request` is set. After 1.6 s the unit is told to reset its error. Once the error is gone, or after
-  /// 1 s, `request` is cleared. If the error is still there, this function raises an error of the driver. To
-  /// be called in each cycle.
+  /// Carries on with the reset of the unit's error, and returns the step that the reset is in. The reset
+  /// begins when `request` is set. After 1.6 s the unit is told to reset its error. Once the error is gone,
+  /// or after 1 s more, `request` is cleared. If the error is still there by then, this function raises an
+  /// error of the driver. To be called in each cycle.
   Reset RunErrorReset(TWFflag& request);
 
  private:

@@ -17,32 +17,38 @@ Legacy_WasherUnit::Legacy_WasherUnit(std::string_view name, int id) : FieldDrive
 
 bool Legacy_WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                              std::int32_t dec, std::int32_t extra) {
-  // A move down waits until a move up that is under way has ended. A stop still has to end that move up, so
-  // its mandate stays.
+  // Only a move up stores its mandate. A move down may be requested while the washer still rises. The move up
+  // then has to keep its own mandate, so that a stop still ends it.
   if (target != 0) raiseMandate_.set(TWFmandate::Current());
   return FieldDriver::Move(axis, mode, target, speed, acc, dec, extra);
 }
 
+/// Carries out one request after the other. In the state `wait` the washer is on its way up or down, and in
+/// `done` the request ends.
 void Legacy_WasherUnit::Process() {
   const bool raises = request_.target != 0;
   switch (state_.Get()) {
     case State::idle:
       return Begin();
     case State::wait:
-      // After a stop whoever waits for the washer to come up is let go with a failure.
+      // A stop ends the mandate of a rising washer. Abandon then gives the request up, so whoever waits for
+      // the washer gets a failure. From then on IsMoving returns false, and the washer goes down again. The
+      // same happens when the waiting caller has given the request up himself. No stop ends a move down.
       if (raises && !raiseMandate_.get().Holds()) Abandon(0);
       if (raises && !IsMoving(0)) return TurnBack();
       if (state_.HasLasted(raises ? raiseMs : lowerMs)) state_.Go(State::done);
       return;
     case State::done:
+      // No sensor tells where the washer is. So the driver itself notes that the washer has arrived.
       Plotter.washer.WasherUpInput = raises;
       Finish(0, request_.ticket);
       return state_.Go(State::idle);
   }
 }
 
-/// Called when a stop, or a caller who has waited in vain, has ended the request to raise the washer. The
-/// washer may have come far, so it gets the whole time to go down.
+/// Sends the washer back down when the request to raise it was given up: after a stop, or by a caller who has
+/// waited in vain. The washer may already be nearly up, so it gets the whole time to go down. Only then the
+/// state `done` finishes the request, and the next request can begin.
 void Legacy_WasherUnit::TurnBack() {
   Plotter.motionUnit.raiseWasher = 0;
   request_.target = 0;
@@ -54,7 +60,8 @@ void Legacy_WasherUnit::Begin() {
   if (!next) return;
   if (next->motion != TWFmotion::move) return Refuse(0, *next);
   const bool raises = next->target != 0;
-  // A stop may have come while the request waited for its turn.
+  // A stop may have come while the request waited for its turn. The request then fails, and the washer stays
+  // where it is.
   if (raises && !raiseMandate_.get().Holds()) return Abandon(0);
   request_ = *next;
   Plotter.motionUnit.raiseWasher = raises;

@@ -7,30 +7,35 @@
 #include "frameworklib/core/mandate.h"
 #include "platform/threads/shared.h"
 
-/// The driver of the washer of the legacy machines, which cleans the belt. The motion unit raises and lowers
-/// the washer when this driver sets a word of the machine. A move of axis 0 to position 0 lowers the washer,
-/// and a move to any other position raises it. No sensor tells where the washer is. So a move ends when the
-/// washer has had the time to get there. A stop that comes while the washer rises sends it back down.
+/// The driver of the washer of the legacy machines, which cleans the belt. This driver has no device of its
+/// own: it sets a word of the machine, by which the motion unit raises or lowers the washer. A move of axis 0
+/// to position 0 lowers the washer, and a move to any other position raises it. No sensor tells where the
+/// washer is. So a move ends when the washer has had the time to get there. A stop that comes while the
+/// washer rises sends it back down.
 class Legacy_WasherUnit : public FieldDriver {
  public:
-  /// The driver begins with the washer down.
+  /// Has the washer lowered, and takes it for down from the beginning.
   Legacy_WasherUnit(std::string_view name, int id);
 
   using TWFdrv::Move;
+  /// Requests the washer up or down. Also notes the mandate of a request to raise it.
   bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
             std::int32_t extra) override;
   void Process() override;
 
  private:
+  /// In `wait` the washer is on its way up or down.
   enum class State { idle, wait, done };
 
-  /// Begins with the next request, if any.
+  /// Takes the next request to the washer, if there is one, and sends the washer up or down.
   void Begin();
   /// Sends a rising washer back down.
   void TurnBack();
 
+  /// The present state, with the names that the monitors show. No state uses the last of these names.
   TimedState<State> state_{"Washer raise", "IDLE,WAIT,DONE,ERROR"};
   Request request_;  ///< the request that is being carried out
-  /// The mandate of whoever has sent the washer up last.
+  /// The mandate of whoever has sent the washer up last. A stop that comes while the washer rises ends the
+  /// mandate, and so sends the washer back down.
   plat::Guarded<TWFmandate> raiseMandate_;
 };

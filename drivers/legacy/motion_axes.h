@@ -10,7 +10,7 @@ struct MotionParts {
   LegacyUnit& unit;
   ParameterBlock& block1;                  ///< takes the values of a move, such as its speed
   Errand& encoderRead;                     ///< has the unit read its encoders
-  const plat::Shared<bool>& checksXFault;  ///< X begins no move while a drive has a fault
+  const plat::Shared<bool>& checksXFault;  ///< true: X begins no move while a drive has a fault
 };
 
 /// Makes one sequence for each motion that the unit knows: homing, move and jog of X and Z, move and jog of

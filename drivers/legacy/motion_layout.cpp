@@ -6,6 +6,10 @@ namespace motion_unit {
 
 namespace {
 
+/// The unit's process data under the names that the monitors show. Some names do not say what the bit means:
+/// "Front door open" is set while the door is closed, and "External stop" while an external unit runs. The
+/// first object of each direction has two sections. The second section begins the object anew, and skips the
+/// bits before its own.
 // clang-format off
 constexpr io::Row ioRows[] = {
     io::Title("Status"), io::Received(1),

@@ -35,6 +35,8 @@ void MotionSequence::Run() {
 void MotionSequence::WaitForBegin() {
   if (IsStopped()) return Go(State::error);
   if (IsRunning()) {
+    // The unit has taken the command, and the motion now goes on without the command bit. Only a jog needs
+    // its bit until it is to end, so jogs have a WaitForBegin of their own.
     ClearCommands();
     Go(State::waitEnd);
   } else if (state_.HasLasted(startTimeout)) {
@@ -50,8 +52,8 @@ void MotionSequence::WaitForEnd() {
 }
 
 void MotionSequence::WaitForErrorReset() {
-  // A unit may never let its error go. But somebody may be waiting without a limit, so the request has to end
-  // some time.
+  // It can happen that the unit's error is never reset. But somebody may be waiting for this request without
+  // a time limit, so the request ends after `endTimeout` at the latest.
   if (!unit_.HasErrorFlag() || state_.HasLasted(endTimeout)) End(errorDriverFault);
 }
 
@@ -61,12 +63,14 @@ void MotionSequence::Go(State next) {
 }
 
 void MotionSequence::Command(bool first, bool second) {
-  // A request that was withdrawn before its command begins no motion. A move or a homing could not be broken
-  // off later, because the unit has no command for that.
+  // The request may have been withdrawn while the motion was being prepared. It then ends here without a
+  // motion and without an error. Later a move or a homing could not be broken off any more, because the unit
+  // has no command for that. `newest` can already be a later request with a ticket of its own, such as the
+  // release of a jog. The unit then still gets the present command, and the later request comes afterwards.
   const TWFrequest newest = unit_.CurrentRequest(layout_.axis, layout_.motion);
   const bool isWithdrawn = newest.ticket == request_.ticket && !newest.on;
   if (isWithdrawn) return End();
-  // A stop came while the motion was being prepared.
+  // If a stop has come while the motion was being prepared, the request fails.
   if (!request_.mandate.Holds()) return End(layout_.notStarted);
   unit_.Out(layout_.first, first);
   unit_.Out(layout_.second, second);

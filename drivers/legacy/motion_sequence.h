@@ -20,20 +20,20 @@ class MotionSequence {
     motion_unit::Axis axis;
     TWFmotion motion;
     motion_unit::status::Bit running;  ///< the unit's bit that shows the motion
-    /// The commands of an absolute and a relative move, or of a forward and a reverse jog. A homing has only
-    /// one.
+    /// The commands of an absolute and a relative move, or of a forward and a reverse jog. A homing and a
+    /// move of Z have only the first.
     motion_unit::command::Bit first, second = motion_unit::command::none;
     /// The errors for a motion that the unit does not begin in time, and for one that does not end in time.
     TWFdriverError notStarted, timedOut;
   };
   virtual ~MotionSequence() = default;
 
-  /// Returns true when this sequence is the one for such a request.
+  /// Returns true when this sequence carries out this kind of motion of this axis.
   [[nodiscard]] bool Serves(int axis, TWFmotion motion) const {
     return axis == layout_.axis && motion == layout_.motion;
   }
   [[nodiscard]] bool IsIdle() const { return state_.Is(State::idle); }
-  /// Begins with a request. The sequence must be idle.
+  /// Begins to carry out a request. The sequence must be idle.
   void Begin(const TWFrequest& request);
   /// Does one cycle's work. To be called in every cycle from that of Begin on, until the sequence is idle.
   void Run();
@@ -41,7 +41,8 @@ class MotionSequence {
  protected:
   /// The steps of all kinds of motion, of which each uses only some:
   /// - init, setParms: give the unit the values of a move, and wait until it has them
-  /// - start, start2: check whether the motion may begin, and give the unit the command
+  /// - start: checks whether the motion may begin, and gives the unit the command
+  /// - start2: gives the command of a move of X, whose target the unit has got in `start`
   /// - waitBegin, waitEnd: wait until the unit shows the motion, and until it no longer does
   /// - waitRelease: waits until a jog is to end
   /// - end: finishes the request
@@ -56,18 +57,20 @@ class MotionSequence {
   virtual void RunOwnState() = 0;
   /// Returns true when the unit shows an error that ends this motion. The sequence then goes on to `error`.
   [[nodiscard]] virtual bool IsStopped() const { return false; }
-  /// Does one cycle's work in the step `waitBegin`.
+  /// Does one cycle's work in the step `waitBegin`: goes on once the unit shows the motion, and fails when
+  /// the unit has not begun within `startTimeout`.
   virtual void WaitForBegin();
   /// Returns the error code for a motion that has come to its end, or 0 when it has succeeded.
   [[nodiscard]] virtual int Result() const { return 0; }
-  /// Called before each change of the step. Every request ends with a change to `idle`.
+  /// Called before each change of the step, so that the derived class can log the change or do something
+  /// more. However a request ends, the last change is to `idle`.
   virtual void OnStep(State /*from*/, State /*to*/) {}
 
   void Go(State next);
   /// Returns true when the axis has moved on since this function last returned true. The motion then gets its
   /// full time anew, because an axis that is only slow must not be taken for a blocked one.
   [[nodiscard]] virtual bool HasProgressed() { return false; }
-  /// Gives the unit the commands whose argument is true, and goes on to `waitBegin`. When the request was
+  /// Writes these values into the layout's two command bits, and goes on to `waitBegin`. When the request was
   /// withdrawn or a stop has come meanwhile, ends the request instead.
   void Command(bool first, bool second = false);
   void ClearCommands();

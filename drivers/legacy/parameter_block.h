@@ -23,9 +23,11 @@ class ParameterBlock {
  public:
   /// What differs between the blocks.
   struct Kind {
-    const char* name;          ///< what the log calls the transfer of the block
-    std::string_view pattern;  ///< the lengths of all fields, as ACC_DEV::WriteSdo takes them
-    int retryMs;               ///< the time after which a block that the unit has refused is sent again
+    const char* name;  ///< what the log calls the transfer of the block
+    /// A digit for each field of the block, which is the field's length in bytes. ACC_DEV::WriteSdo needs
+    /// these lengths, because the unit takes the highest byte of each number first.
+    std::string_view pattern;
+    int retryMs;  ///< the time after which a block that the unit has refused is sent again
   };
   /// `kind` must outlive the block.
   ParameterBlock(const FieldDriver& driver, const Kind& kind);
@@ -39,13 +41,16 @@ class ParameterBlock {
   /// failed. Returns the ticket of the transfer that takes these values to the unit, or that has already done
   /// so. With the ticket `Transfers` tells how the transfer has ended.
   Errand::Ticket Update(std::initializer_list<Value> values);
-  /// Has the block sent even if the unit already has all its values. Returns the ticket of the transfer.
+  /// Has the block sent even if the unit already has all its values. A move of Z uses this, because the unit
+  /// gets the move's target with the block. Returns the ticket of the transfer.
   Errand::Ticket Resend() { return transfers_.Ask(); }
+  /// Returns the errand that tells, for each ticket, how its transfer has ended.
   [[nodiscard]] const Errand& Transfers() const { return transfers_; }
 
-  // These functions are for the cycle, and for the thread that connects. They wait for the unit, and return
-  // true when the block has arrived.
-  /// Sends the block while the unit is being connected. A failure remains the pending bus error.
+  // These functions are for the cycle, and for the thread that connects the buses. Send and Transmit wait for
+  // the unit, and return true when the block has arrived.
+  /// Sends the block once, while the unit is being connected. After a failure the bus error stays pending
+  /// (ACC_BUS::PendingError), and this function does not report it.
   bool Send();
   /// Sends the block once. When the unit refuses the block, IsDue asks for up to three more attempts. After
   /// the last one, and at once after any other failure, this function reports the error and gives the
@@ -61,8 +66,8 @@ class ParameterBlock {
 
   /// Sends the bytes as they are now, and waits for the unit. Returns false when that has failed.
   [[nodiscard]] bool Write() const { return object_.Write(bytes_.get()); }
-  /// Clears the bus error that a failed transfer has left, and reports it if no other attempt follows.
-  /// Returns true when the block is to be sent again.
+  /// Deals with the bus error that a failed transfer has left. Returns true when the unit has refused the
+  /// block and gets another attempt. Otherwise the failure is reported to the operator.
   [[nodiscard]] bool HandleFailure();
 
   const FieldDriver& driver_;

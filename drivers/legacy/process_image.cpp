@@ -4,8 +4,8 @@
 
 namespace {
 
-/// Returns `n` if it can lie within an image. A number beyond comes back as a small number that is still
-/// beyond, because the number of its first bit must not overflow.
+/// Limits `n`, the number of a byte, word or double word, so that `n` times the value's length in bits cannot
+/// overflow. A number outside the image stays outside.
 [[nodiscard]] int Clamped(int n) {
   return std::clamp(n, -1, ACC_DEV::maxPdos * ACC_FIELD::imageBits);
 }

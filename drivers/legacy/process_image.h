@@ -1,9 +1,9 @@
 #pragma once
 
-// Functions that read and write the process data of a CANopen device by numbers. All objects of one direction
-// count as one image, which begins with object 1. So bit 64, byte 8, word 4 and double word 2 are the first
-// ones in object 2. A word has 16 bits. A number beyond the device's objects reads 0 and takes no value.
-// Writing only changes the image, which the cycle then sends.
+// Functions that read and write the process data of a CANopen device by numbers. All process-data objects of
+// one direction count as one image, which begins with object 1. So bit 64, byte 8, word 4 and double word 2
+// are the first ones in object 2. A word has 16 bits. A number beyond the device's objects reads 0 and takes
+// no value. Writing only changes the image, which the cycle then sends.
 
 #include "frameworklib/automation/bus/bus.h"
 
@@ -28,8 +28,9 @@ inline void LEGACY_DevOutBit(ACC_DEV& device, int n, int value) {
 void LEGACY_DevOutByte(ACC_DEV& device, int n, int value);
 void LEGACY_DevOutDword(ACC_DEV& device, int n, int value);
 
-// These functions do the same for the device of a node on the CANopen interface. A node without a device
-// reads 0 and takes no value. Only the cycle's thread may call them.
+// These functions do the same as those above for the device with this node number on the CANopen interface.
+// If the node has no device, they read 0 and write nothing. Only the cycle's thread may call them. The
+// program's drivers use the functions above, and only tests use these.
 [[nodiscard]] int LEGACY_InBit(const ACC_BUS& bus, int node, int n);
 [[nodiscard]] int LEGACY_InWord(const ACC_BUS& bus, int node, int n);
 [[nodiscard]] int LEGACY_InDword(const ACC_BUS& bus, int node, int n);

@@ -1,19 +1,21 @@
 #pragma once
 
-// Numbered timers for the drivers of the legacy units. Only the cycle uses them while it runs. Whoever makes
-// the driver of a unit stops all of them.
+// Numbered timers for the drivers of the legacy units. While the cycle runs, only the cycle uses the timers.
+// The constructor of a unit's driver stops all of them.
 
-/// The numbers of the timers in use. The other state machines of these drivers have timers of their own
-/// (TimedState).
+/// The numbers of the timers in use. State machines that are a TimedState need no number, because they have
+/// a timer of their own.
 enum LegacySlot : int {
   // How long the reset of a unit's error waits before it begins, and how long it has waited for the unit's
   // answer (see LegacyUnit::RunErrorReset).
   slotMotionResetDelay = 0,
   slotMotionResetAnswer = 1,
-  /// How long the main tank of ink 1 has been on reserve. The next seven numbers are for inks 2 to 8.
+  /// How long the main tank of ink 1 has been on its reserve, which is the last ink before the tank counts as
+  /// empty. The next seven numbers are for inks 2 to 8.
   slotMainTank = 11,
   slotBeeper = 20,      ///< how long the beeper has been on or off
   slotWiperCycle = 23,  ///< how long the present step of a whole wiping has lasted
+  // The same as `slotMotionResetAnswer` and `slotMotionResetDelay`, but for the ink unit.
   slotInkResetAnswer = 28,
   slotInkResetDelay = 29,
   slotSHome = 30,      ///< how long the moving roll has been told to home

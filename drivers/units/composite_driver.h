@@ -23,19 +23,19 @@ class CompositeDriver : public FieldDriver {
  protected:
   CompositeDriver(std::string_view name, int id) : FieldDriver(name, id) {}
 
-  // These return the part's present error or warning as text, or an empty text when the part has none.
-  // `question` is infoErrorMessage or infoWarningMessage.
+  /// Returns the part's present error or warning as text, or an empty text when the part has none. `question`
+  /// is infoErrorMessage or infoWarningMessage.
   [[nodiscard]] static std::string MessageOf(TWFdrv& part, std::string_view question);
-  /// Puts the part's name before the text.
+  /// Returns the text of MessageOf with the part's name before it.
   [[nodiscard]] static std::string NamedMessageOf(TWFdrv& part, std::string_view question);
-  /// Answers a question with this text. Returns false when the text is empty, because the unit then has
-  /// nothing to tell.
+  /// Writes the text into the answer to a question (GetInfo). Returns false when the text is empty, because
+  /// the unit then has nothing to tell.
   static bool Tell(TWFanswer& answer, std::string_view text);
 
   /// Returns true when axis 0 of the part is ready.
   [[nodiscard]] static bool IsReady(const TWFdrv& part) { return part.axes[0].ready != 0; }
-  /// Returns `value`, or `own` when `value` is keepValue. For a request that the unit passes on to a part:
-  /// with keepValue the part would keep its own value, but it has to take that of the unit's axis.
+  /// Returns `value`, or `own` when `value` is keepValue. A unit needs this when it passes a request on to a
+  /// part. With keepValue the part would keep a value of its own, but it has to take that of the unit's axis.
   [[nodiscard]] static std::int32_t GivenOr(std::int32_t value, std::int32_t own) {
     return value != keepValue ? value : own;
   }

@@ -20,19 +20,20 @@ constexpr std::int64_t Swapped(std::int64_t word, int width) {
   return (word & lowerGroups) << width | (word >> width & lowerGroups);
 }
 
-// These turn the order of the inks round, so that ink k takes the place of ink 9 - k.
-/// Returns the level sensors in the other order. Each ink has two bits.
+// The next two functions turn the order of the inks round, so that ink k takes the place of ink 9 - k.
+/// Returns the word of the level sensors with the inks in reverse order. Each ink has two bits.
 constexpr std::int64_t MirroredLevels(std::int64_t word) {
   return Swapped(Swapped(Swapped(word, 8), 4), 2);
 }
-/// Returns the valves in the other order. There are four groups of four bits, with one bit for each ink: the
-/// valves A of the inks 1 to 4, their valves B, the valves A of the inks 5 to 8, and their valves B.
+/// Returns the word of the valves with the inks in reverse order. There are four groups of four bits, with
+/// one bit for each ink: the valves A of the inks 1 to 4, their valves B, the valves A of the inks 5 to 8,
+/// and their valves B.
 constexpr std::int64_t MirroredValves(std::int64_t word) {
   return Swapped(Swapped(Swapped(word, 8), 2), 1);
 }
 
-/// Binds `isDry` to the input that shows whether an ink trap is dry, and gives that input the `name` that the
-/// monitors show. When the program runs without buses, the trap counts as dry.
+/// Binds `isDry` to the input that shows whether a trap for stray ink is dry, and gives that input the `name`
+/// that the monitors show. When the program runs without buses, the trap counts as dry.
 void BindTrap(TWFdrv& board, std::string_view input, TWFflag& isDry, std::string_view name) {
   if (TheApp->debugAutomation) {
     isDry = 1;
@@ -45,6 +46,11 @@ void BindTrap(TWFdrv& board, std::string_view input, TWFflag& isDry, std::string
 }  // namespace
 
 DualCarriageBoard::DualCarriageBoard(std::string_view name, int id) : CompositeDriver(name, id) {
+  // Each carriage has its board on a CAN line of its own. The machine sees the level sensors of each carriage
+  // as a module of this driver, and one set of valves for both. The boards' errors belong to the units 110
+  // and 210. Each board is node 10 on its line. This type of board can also drive a motor, and "Limit H" is
+  // the input for one of the motor's limit switches. Here traps for stray ink are connected to this input and
+  // to "Aux In".
   for (int i = 0; i < 2; ++i) {
     boards_[i] = AddPart(IOB183::Create(fmt::format("Carriage{}", i + 1), 100 * i + 110,
                                         fmt::format("tarn_iob:1->can{}:10", i)));
@@ -65,6 +71,7 @@ void DualCarriageBoard::Process() {
   first.Outputs().Set(valveWord, valves_.Get(valveWord));
   second.Outputs().Set(valveWord, MirroredValves(valves_.Get(valveWord)));
 
+  // The machine gets the mean of both carriages.
   for (const ACC_FIELD field : {temperature, humidity}) {
     environment_.Set(field, (first.Environment().Get(field) + second.Environment().Get(field)) / 2);
   }

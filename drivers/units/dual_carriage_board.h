@@ -7,15 +7,17 @@
 class IOB183;
 
 /// Presents the boards of two print carriages as one device. The second carriage is mounted mirrored, so this
-/// driver puts its inks into the order of the first carriage. Each value takes one more cycle on its way
-/// through this driver.
+/// driver puts its inks into the order of the first carriage. The driver copies the values of the channels
+/// below once in each cycle. So a value needs one cycle more on its way between the machine and a board than
+/// it would without this driver.
 ///
 /// - Digital inputs 1 to 16 of module 1 are the level sensors of the first carriage, those of module 2 the
 /// level sensors of the second.
 /// - Digital outputs 1 to 16 are the valves. Each output switches the same valve of both carriages.
 /// - Analog inputs 1 and 2 are the mean temperature and the mean humidity of the two carriages.
 ///
-/// The driver binds the machine's words for the ink traps of both carriages by itself. It has no axis.
+/// The driver binds the machine's words for the vacuum traps and the degasser traps of both carriages by
+/// itself. These words are 1 while a trap is dry, and 0 when ink has got into it. The driver has no axis.
 class DualCarriageBoard : public CompositeDriver {
  public:
   DualCarriageBoard(std::string_view name, int id);

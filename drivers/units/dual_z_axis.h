@@ -18,10 +18,7 @@ class MKT;
 /// A joint motion begins when both motors are ready for it. A joint jog ends with a move of both motors to
 /// the same position, so that both ends of the beam stop at one height.
 ///
-/// The keys of SetConfig are a technician's commands and take no values. "M1_MoveToM2" and "M2_MoveToM1" wait
-/// until their move has ended. GetInfo answers infoErrorMessage and infoWarningMessage for each axis. It also
-/// answers "Slants", which is true while the sensors differ too much for a joint motion. The driver has to be
-/// made with std::make_shared.
+/// The driver has to be made with std::make_shared, because Align passes on a shared pointer to it.
 class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<DualZaxis> {
  public:
   /// `joint` stands for both motors together. The axes of the sensors only show positions, and take no
@@ -30,20 +27,28 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
 
   DualZaxis(std::string_view name, int id);
 
+  /// Carries out a technician's command, such as "M1_Home". In the names M1 and M2 stand for the motors, and
+  /// E1 and E2 for the sensors. The commands take no values. "M1_MoveToM2" and "M2_MoveToM1" wait until their
+  /// move has ended. Always returns false, and no caller uses the result.
   bool SetConfig(std::string_view name, TWFvalues values) override;
+  /// Answers infoErrorMessage and infoWarningMessage for each axis, and "Slants", which is true while the
+  /// sensors differ too much for a joint motion.
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
   bool ResetFault() override;
 
   using TWFdrv::Jog, TWFdrv::Move, TWFdrv::StopWith, TWFdrv::Torque;
-  /// Jogs the motors with their own speed and ramps, whatever values the request has.
+  /// Begins or ends a jog of one motor, or of both together (`joint`). The motors jog with their own speed
+  /// and ramps, whatever values the request has.
   void Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) override;
+  /// Moves one motor, or both together (`joint`). Returns false when the axis takes no move now.
   bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
             std::int32_t extra) override;
-  /// Gives each motor the position of its sensor, and then wakes both motors with a short jog upwards. This
-  /// takes the caller about 1.8 s, so the cycle must not call it. When a sensor is not ready or the sensors
-  /// differ too much, the homing fails and leaves the motors as they are.
+  /// Homes both motors, whichever axis is given. Each motor takes over the position of its sensor without
+  /// turning, and a short jog upwards then enables both. This takes the caller about 1.8 s, so the cycle must
+  /// not call it. When a sensor is not ready or the sensors differ too much, the homing fails and leaves the
+  /// motors as they are.
   void Home(int axis, std::int32_t value1, std::int32_t value2) override;
-  /// Fails, because the motors have no torque mode.
+  /// Fails, because the motors have no torque mode. They get the request and refuse it.
   void Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp) override;
   void Stop(int axis) override;
   /// Has the motors end a move at `position`.
@@ -51,13 +56,15 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   void Abandon(int axis) override;
   [[nodiscard]] bool IsRequested(int axis, TWFmotion motion) const override;
 
+  /// Does one cycle's work: compares the sensors, copies the state of motors and sensors into this driver's
+  /// axes, and lets both motors begin a joint motion together.
   void Process() override;
 
  private:
   using Motors = std::span<const TWFdrvPtr>;
   /// Returns the motors that a request to the axis is for. Empty for the axis of a sensor.
   [[nodiscard]] Motors MotorsOf(int axis) const;
-  /// Returns the driver of a motor or sensor, which is that of any axis but the joint one.
+  /// Returns the driver of the motor or sensor that `axis` stands for. `axis` must not be `joint`.
   [[nodiscard]] TWFdrv& Part(int axis) const { return *parts_[axis - motor1]; }
   [[nodiscard]] std::int32_t Position(Axis axis) const { return Part(axis).axes[0].position; }
   /// Returns by how much the positions of two parts differ.
@@ -72,16 +79,18 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   // The technician's commands.
   /// Has the motor take over the position of the sensor, without turning.
   void HomeFrom(Axis motor, Axis sensor);
-  /// Does the same for both motors: motor 1 takes the position of `first`, and motor 2 that of `second`.
+  /// Has motor 1 take over the position of the sensor `first`, and motor 2 that of the sensor `second`.
+  /// Neither motor turns.
   void HomeBothFrom(Axis first, Axis second);
-  /// Has the sensor show `position` for the place where it is now.
+  /// Has the sensor show `position` for the height at which its end of the beam is now.
   void Preset(Axis sensor, std::int32_t position);
   void ZeroSensors();
   /// Moves `motor` to the position of the motor `other`, and waits for the end of that move.
   void Align(Axis motor, Axis other);
 
   // Requests to the motors.
-  /// Begins or ends a jog of the axis. A joint jog may have to wait before it begins.
+  /// Begins or ends a jog of the axis. A joint jog begins only when both motors have ended their moves and
+  /// homings, so that they begin it together. Until then the jog waits.
   void PassJogOn(int axis, bool on, int direction);
   /// Has the motors of the axis jog, within the position limits of the joint axis.
   void StartJog(int axis, int direction);
@@ -89,30 +98,36 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   void StartJointJogWhenFree();
   /// Forgets the joint jog that waits, because another request takes its place.
   void DropWaitingJog();
-  /// Ends a joint jog by moving both motors to the same position, which lies a little further on in
-  /// `direction`.
+  /// Ends a joint jog by moving both motors to the same position, so that both ends of the beam stop at one
+  /// height. This position lies a little further on in `direction`.
   void EndJointJog(int direction);
   /// Jogs both motors upwards for a moment, which enables them. The homing before has only given them new
   /// positions, and turned nothing. Does not begin the jog after a stop.
   void WakeMotors();
-  /// Sets how often both motors tell their positions.
+  /// Sets the time between two positions that each motor sends.
   void SetEncoderRefresh(std::int32_t ms);
-  /// Makes axis 0 busy until the motors of the axis are done. To be called when these motors have got their
-  /// requests.
+  /// Does not wait itself. Has everybody who waits for axis 0 wait until the motors of `axis` are done or
+  /// have begun their jog. To be called when these motors have got their requests.
   void Await(int axis);
-  /// Ends a request with this error before any motor has got it. The error is not raised.
+  /// Refuses a request before any motor has got it. Whoever waits for axis 0 gets this error, but the error
+  /// is not raised for the operator.
   void FailAtOnce(TWFdriverError error) { Finish(joint, RequestOwn(joint), error); }
 
   // One cycle's work.
-  /// Decides whether the motors keep their power while they rest. `wasBusy` tells of the cycle before.
+  /// Keeps the motors powered until they have rested for half a second. Also delays the first motion after a
+  /// rest by one cycle, so that both motors can begin it together. `isBusy` tells whether a motion is
+  /// requested now, and `wasBusy` whether one was requested in the cycle before.
   void KeepPower(bool isBusy, bool wasBusy);
   /// Lets the motors begin a motion only when none of them has to prepare for it any more.
   void StartTogether();
-  /// Raises an error when the sensors begin to differ too much in a joint motion.
+  /// Raises an error when the sensors begin to differ too much. After a jog or move of one motor alone they
+  /// may differ, until the next jog or move of both.
   void WatchSensors();
-  /// Copies the state of the parts into the words of this driver's axes.
+  /// Copies the state of the parts into the words of this driver's axes. The joint axis shows the position of
+  /// motor 1, and is ready when all parts are ready and the sensors agree.
   void Publish();
-  /// Ends the request to axis 0 when its motors are done, and passes on their error.
+  /// Ends the wait of everybody who waits for axis 0, as soon as the motors of the last request are done or
+  /// have begun their jog. If a motor has failed, the wait ends with its error. Called in each cycle.
   void FollowOperation();
 
   std::array<std::shared_ptr<MKT>, 2> motors_;
@@ -120,11 +135,12 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   const int automationLog_, mainLog_;
   plat::Shared<bool> isJoint_ = true;  ///< the last jog or move was for both motors
   plat::Shared<int> awaited_ = joint;  ///< the axis that the last request was for
-  /// True while a joint jog waits for the end of a move or homing. The motors end those in different cycles,
-  /// and the first of them might begin the jog alone.
+  /// True while a joint jog waits until both motors have ended a move or homing. Without this wait the motor
+  /// that is done first might begin the jog alone.
   plat::Shared<bool> isJogWaiting_ = false;
   int waitingDirection_ = directionReverse;  ///< the direction of the jog that waits
-  /// Guards the jog that waits, and its direction. So no jog can start after its release.
+  /// Guards `isJogWaiting_` and `waitingDirection_`. So a waiting jog can no longer start once it was
+  /// dropped.
   plat::Mutex jogMutex_;
   plat::Shared<int> homingCallers_ = 0;  ///< the number of threads that are in Home
   /// True while the sensors differ too much for a joint motion.

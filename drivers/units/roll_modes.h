@@ -10,17 +10,20 @@
 
 /// Moves the roll along the belt. While no mode is active, the keypad's buttons jog the roll. In the mode
 /// "pendulum" it swings between the ends of its range. In the mode "follow" it goes forward with each advance
-/// of the belt, and back while the belt stands. After a stop it rests until the belt pulls it anew.
+/// of the belt, and back while the belt stands. After a stop, such as an emergency, a roll in this mode rests
+/// until the belt pulls it anew.
 ///
 /// To follow the belt, the roll's motor is kept jogging. Two function blocks on the gateway give it its speed
 /// in every bus cycle. This speed is either the belt's less the return speed, or a fixed one. Only the cycle
 /// uses this class.
 class RollModes {
  public:
-  /// Binds `power_` to the roll's motor, so that this class can keep the motor powered at rest.
+  /// Makes the two function blocks that are to compute the speed of the roll's motor. Also binds `power_` to
+  /// this motor, so that this class can keep the motor powered at rest.
   RollModes(RollFrame& frame, RollEdgeUnit& edgeUnit);
 
-  /// Puts the two function blocks on the gateway, and connects them with the drives.
+  /// Puts the two function blocks on the gateway, and connects them with the drives of belt and roll. From
+  /// then on the gateway can make the roll follow the belt: it computes the speed of the roll's motor.
   void Attach();
   /// Does one cycle's work. To be called only on a machine with a belt.
   void Step();
@@ -48,35 +51,50 @@ class RollModes {
   };
   /// Where the motor's speed comes from: a fixed speed, or the belt's less the return speed.
   enum Source { fixed, belt };
-  /// Below this position the roll is at the minimum even if its home switch does not show that.
+  /// Below this position, in the units of the roll's motor, the roll counts as being at its minimum, even if
+  /// its home switch does not show that.
   static constexpr std::int32_t lowestPosition = -100;
 
-  /// Takes back a request to go to the start when a stop has come.
+  /// Takes back a request to go to the start when a stop has come. The start is the place where the roll
+  /// begins to follow the belt. Nothing in the program makes such a request (`followStartRequest`), only its
+  /// test suite does.
   void EndStartRequestWithStop();
-  /// Does one cycle's work without a mode: jogs the roll by buttons, and enters the active mode.
+  /// Does one cycle's work while the roll is in no mode: jogs the roll by the keypad's buttons, and otherwise
+  /// ends a jog that a mode has left behind. Also enters the mode that has become active.
   void Rest();
   /// Begins, changes or ends the jog by the keypad's buttons. `jogs` tells whether the motor jogs now.
   void JogByButtons(bool jogs);
-  /// Turns the pendulum round near each end of the range.
+  /// Does one cycle's work in the mode "pendulum", in which the roll swings to and fro: turns the roll round
+  /// near each end of its range.
   void Swing();
   /// Sends the roll to the maximum or the minimum of its range.
   void SwingTo(bool maximum);
 
   // One cycle's work in the states of the mode "follow".
-  /// Begins the jog that lasts for the whole mode, once roll and belt stand.
+  /// Begins the mode "follow" once roll and belt stand. In this mode the roll's motor jogs all the time, and
+  /// the gateway gives this jog its speed in every bus cycle.
   void EnterFollowMode();
-  /// Moves the roll back to the place where following begins.
+  /// Moves the roll back to its start, the place where it begins to follow the belt. Called in each cycle
+  /// until the roll is there, and only after a request for that (`followStartRequest`).
   void MoveToStart();
-  /// Waits until the roll stands, also when it had no way to go.
+  /// Waits until the roll stands, and then has it ready to follow the belt. The roll begins at its start if
+  /// it was sent there, and otherwise where it is.
   void WaitAtStart();
-  /// Has the roll go with the belt, but not back until the belt has pulled it forward. If `mayFollow` is
-  /// true, following begins.
+  /// Called in each cycle from a standstill of the roll until the state `follow` begins. Lets the belt pull
+  /// the roll forward. While the belt does not pull, the roll stands and does not go back. If `mayFollow` is
+  /// true, this call also enters the state `follow`, in which the roll may go back as well. Otherwise the
+  /// present state goes on.
   void SetOff(bool mayFollow);
-  /// Follows the belt until the roll has passed its maximum or the mode ends.
+  /// Does one cycle's work while the roll follows the belt. Changes the state when the roll has passed its
+  /// maximum or the mode ends.
   void Follow();
-  /// Gives the gateway the return speed, and chooses where the motor's speed comes from.
+  /// Called by Follow in each cycle in which the machine is ready and the roll is homed. While the roll
+  /// follows the belt, the gateway computes the roll's speed, which is the belt's speed less the return
+  /// speed. This function gives the gateway the return speed. At an end of its range the roll may get a fixed
+  /// speed instead.
   void Regulate();
-  /// Returns the source of the speed for a roll at its minimum, where it may not go back any further.
+  /// Returns where the speed of a roll at its minimum comes from. Such a roll may not go back any further, so
+  /// it stands unless an advance pulls it forward. In that case the result is `source`.
   [[nodiscard]] Source KeepFromMinimum(Source source, bool isAdvancing);
   /// Waits until a roll that has passed its maximum is back at the minimum.
   void ReturnFromMaximum();
@@ -84,14 +102,16 @@ class RollModes {
   void WaitAtMinimum();
   /// Ends the mode with an error when the way back has taken too long.
   void LimitReturn();
-  /// Stops the roll, and then ends the mode.
+  /// Does one cycle's work at the end of the mode in which the roll follows the belt: stops the roll, and
+  /// enters the state `stopped` when the roll stands or has taken too long.
   void StopSoftly();
 
   /// Jogs the roll at a fixed speed. `ramp` is its acceleration and deceleration.
   void Jog(bool on, int direction, std::int32_t speed, std::int32_t ramp);
-  /// Chooses where the motor's speed comes from. With `fixed` the motor gets the compensation speed.
+  /// Chooses where the motor's speed comes from. With `fixed` the motor gets the compensation speed. Also
+  /// brings the readings for the graph and the block of the E+L unit up to date.
   void Select(Source source);
-  /// Has the motor stand, while its jog goes on.
+  /// Makes the motor stand still, while its jog goes on with speed 0.
   void Hold();
   /// Sets the limits of the roll's position. The drive gets them with its next request.
   void SetLimits(std::int32_t lowest, std::int32_t highest);
@@ -102,7 +122,8 @@ class RollModes {
   /// Allows the roll to go back while it follows the belt, or has it stand instead.
   void AllowReturn(bool allowed);
   [[nodiscard]] bool IsAtMinimum() const;
-  /// Returns true when the belt's speed is above the return speed, so that the roll has to go forward.
+  /// Returns true when the belt is more than 10 rpm faster than the return speed, so that the roll has to go
+  /// forward.
   [[nodiscard]] bool IsPulledForward() const { return compensation_ > 10; }
   /// Returns true in the states in which a stop has to end the following.
   [[nodiscard]] bool IsFollowing() const {
@@ -111,12 +132,15 @@ class RollModes {
 
   RollFrame& frame_;
   RollEdgeUnit& edgeUnit_;
-  TWFaxis& axis_;                     ///< the motor's
-  RollReadings::Word& compensation_;  ///< the compensation speed; see RollReadings
+  TWFaxis& axis_;  ///< the words of the roll's motor
+  /// The speed with which the roll has to follow the belt, in rpm of the roll's motor. This is the belt's
+  /// speed less the return speed, so it is below 0 when the roll has to go back. In some states it is a fixed
+  /// speed instead (see RollReadings::compensationSpeed).
+  RollReadings::Word& compensation_;
   /// The function blocks: `delta_` computes the belt's speed less the return speed, and `select_` passes this
   /// speed or a fixed one on to the motor.
   const std::shared_ptr<IOB_FB> delta_, select_;
-  // Inputs of the blocks. `lowestSpeed_` limits the result of `delta_`.
+  // Inputs of the blocks. The result of `delta_` never falls below `lowestSpeed_`.
   IOB_FB::Word &returnSpeed_, &lowestSpeed_, &source_, &fixedSpeed_;
   TimedState<State> state_{
       "M.Roll Mode",

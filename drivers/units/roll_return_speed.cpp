@@ -25,8 +25,8 @@ std::int64_t DepthAtMaximum(std::int64_t position) {
   return position + StopMargin() - Parm("Motion.PressureRoll.MaxRange").GetInt();
 }
 
-/// Returns the part of `step` that `depth` is of `margin`. The result is at least `least`, and at most the
-/// whole step.
+/// Returns `step` * `depth` / `margin`, but at least `least` and at most `step`. So the return speed changes
+/// by more when the roll has come further into the margin.
 int PartOf(int step, std::int64_t depth, int margin, int least) {
   return static_cast<int>(
       std::min<std::int64_t>(std::max<std::int64_t>(step * depth / std::max(margin, 1), least), step));
@@ -35,15 +35,19 @@ int PartOf(int step, std::int64_t depth, int margin, int least) {
 }  // namespace
 
 void RollReturnSpeed::Tune(bool isAdvancing) {
-  constexpr int turning = 30;  // rpm; a roll with less is about to turn round
+  constexpr int turning = 30;  // rpm; a roll that is slower than this is about to turn round
+  // `compensation` is the speed that the roll is to have, in rpm. Above 0 the roll goes forward, towards its
+  // maximum.
   const std::int32_t position = frame_.Axis().position, compensation = frame_.readings.compensationSpeed;
 
-  // When an advance begins, the roll's drift since the advance before tells how good the return speed is.
+  // When the roll begins to go forward with an advance, its drift since the advance before tells how good the
+  // return speed is. A roll that begins near the minimum also has to return slower. A roll at its home switch
+  // learns nothing.
   if (compensation < 1 || !isAdvancing || frame_.Axis().homeInput != 0) {
     hasLearned_ = false;
   } else if (!std::exchange(hasLearned_, true)) {
     LearnFromDrift(position);
-    if (const auto cut = SlowDown(position, 1)) {
+    if (const auto cut = SlowDown(position, /*least=*/1)) {
       frame_.driver.Log(logAlways, "return_speed-= %lf, dec=%d, delta=%d", frame_.returnSpeed.load(),
                         cut->rpm, cut->depth);
     }
@@ -60,7 +64,7 @@ void RollReturnSpeed::Tune(bool isAdvancing) {
   if (DepthAtMinimum(position) <= 0) {
     hasSlowedDown_ = false;
   } else if (compensation > -turning && !std::exchange(hasSlowedDown_, true)) {
-    if (const auto cut = SlowDown(position, 0)) {
+    if (const auto cut = SlowDown(position, /*least=*/0)) {
       frame_.driver.Log(logAlways, "return_speed- = %lf,dec=%d,delta=%d", frame_.returnSpeed.load(), cut->rpm,
                         cut->depth);
     }
@@ -69,7 +73,7 @@ void RollReturnSpeed::Tune(bool isAdvancing) {
 
 void RollReturnSpeed::LearnFromDrift(std::int32_t position) {
   // A drift of `usualDrift` changes the speed by `usualCorrection` rpm. A larger drift changes it by more,
-  // but less than in proportion.
+  // but less than in proportion, and by `largest` rpm at most.
   constexpr double usualDrift = 10'000, usualCorrection = 60, exponent = 0.6, largest = 80;
   const double drift = static_cast<double>(position) - std::exchange(lastStart_, position);
   const double size = std::min(std::pow(std::abs(drift) / usualDrift, exponent) * usualCorrection, largest);
@@ -84,6 +88,7 @@ void RollReturnSpeed::LearnFromDrift(std::int32_t position) {
 void RollReturnSpeed::SpeedUp(std::int64_t depth) {
   constexpr int fastest = 3000;  // rpm
   const int step = Parm("Motion.PressureRoll.ReturnSpeedInc").GetInt();
+  // There has to be room for the whole step up to `fastest`, even if the speed is then raised by less.
   if (frame_.returnSpeed + step > fastest) return;
   const int increase = PartOf(step, depth, StopMargin(), 1);
   frame_.returnSpeed = frame_.returnSpeed + increase;
@@ -94,6 +99,8 @@ void RollReturnSpeed::SpeedUp(std::int64_t depth) {
 std::optional<RollReturnSpeed::Cut> RollReturnSpeed::SlowDown(std::int32_t position, int least) {
   const std::int64_t depth = DepthAtMinimum(position);
   const int step = Parm("Motion.PressureRoll.ReturnSpeedDec").GetInt();
+  // There has to be room for the whole step down to the slowest speed, even if the speed is then lowered by
+  // less.
   if (depth <= 0 || frame_.returnSpeed - step <= Parm("Motion.PressureRoll.SlowSpeed").GetInt())
     return std::nullopt;
   const Cut cut{PartOf(step, depth, StartMargin(), least), static_cast<int>(depth)};

@@ -9,8 +9,8 @@
 
 /// Drives the belt washer of the VXK family: a drawer that is raised against the belt, with two brushes on
 /// one motor, two water valves and a blade. The unit consists of an I/O module and an inverter, to which this
-/// driver binds `Plotter.washer`. Brushes and water run by themselves while the washer is up and the machine
-/// is not paused.
+/// driver binds `Plotter.washer`. Brushes and water run by themselves while the washer is up. They stop at
+/// the end of a feed and in a pause.
 ///
 /// - A move of axis 0 (`whole`) to position 0 lowers the washer, and a move to any other position raises it.
 ///   The move is passed on to the axis `raise`, and both axes get its end and its error. It is refused while
@@ -19,7 +19,7 @@
 /// - A move of `blade` cleans the blade.
 ///
 /// A stop ends what moves. A drawer on its way up goes back down. The blade stays where it is, until the belt
-/// moves anew or the machine has become ready anew. Brushes that were switched on by hand stand.
+/// moves anew or the machine has become ready anew. Brushes that were switched on by hand stop.
 ///
 /// GetInfo answers infoErrorMessage and infoWarningMessage.
 class WasherUnit : public CompositeDriver {
@@ -40,7 +40,7 @@ class WasherUnit : public CompositeDriver {
   bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
             std::int32_t extra) override;
   void Abandon(int axis) override;
-  /// Returns true while the brushes turn, whichever axis is asked for.
+  /// Returns true while the brushes turn, whichever axis is asked for, because only the brushes can jog.
   [[nodiscard]] bool IsJogging(int /*axis*/) const override { return motor_->IsJogging(0); }
 
   void Process() override;
@@ -70,23 +70,28 @@ class WasherUnit : public CompositeDriver {
   /// Returns the next request for an idle axis, if it is for this motion. Refuses any other request.
   [[nodiscard]] std::optional<Request> NextOf(Axis axis, TWFmotion motion);
 
-  // One cycle's work. Up and down:
-  /// Lowers the washer and stops its brushes when somebody has pulled the drawer out.
+  // One cycle's work. The first of these functions raise and lower the washer.
+  /// Lowers the washer and stops its brushes when somebody has pulled the drawer out. If the brushes are
+  /// switched on by hand, ServeBrushRequests asks for them again in the same cycle.
   void WatchDrawer();
   /// Keeps a drawer down that has sunk in an emergency.
   void KeepDownWhatHasSunk();
-  /// Carries out the moves of `raise`.
+  /// Carries out the moves of the axis `raise`, which lift the washer against the belt and lower it.
   void StepRaise();
+  /// Begins to raise the washer. The move ends at once if a stop has come or the drawer is out.
   void BeginRaise();
+  /// Stops the brushes and begins to lower the washer.
   void BeginLowering();
-  /// Waits until the washer is up or down. Turns it back when the move up was given up or a stop has come.
+  /// Waits until the washer is up or down. A washer on its way up is sent back down when its caller has given
+  /// the move up or a stop has come.
   void WaitForArrival();
   /// Sends a drawer that is on its way up back down.
   void TurnBack();
-  /// Ends the move of `raise`, and with it the request to `whole`.
+  /// Ends the move of the axis `raise`, and with it the request to the axis `whole`, by which callers wait
+  /// for the washer.
   void EndRaise();
 
-  /// Carries out the moves of `blade`.
+  /// Carries out the moves of the axis `blade`, which clean the blade.
   void StepBlade();
 
   /// Opens the valves while the washer washes, for the part of each minute that the set flow needs.
@@ -108,7 +113,9 @@ class WasherUnit : public CompositeDriver {
   void HaltBrushes();
   /// Starts and stops the brushes when they are switched by hand, or when FollowBrushStop wants it.
   void ServeBrushRequests();
-  /// Follows the word `brushStop`, which is set in a pause. The brushes then turn only while the belt runs.
+  /// Follows the word `brushStop`, which is set at the end of a feed, in a pause and in an emergency. While
+  /// this word is set, the brushes turn only when the belt runs. From the next cycle on ServeBrushRequests
+  /// sees what this function wants, and carries it out as soon as it may.
   void FollowBrushStop();
   /// Stops brushes that are too hot, and raises an error for them.
   void WatchBrushes();
@@ -118,12 +125,13 @@ class WasherUnit : public CompositeDriver {
   const TWFdrvPtr motor_;    ///< the inverter of the brushes
   /// Guards the requests of `whole` and `raise`, which come and go together.
   plat::Mutex moveMutex_;
-  plat::Guarded<TWFmandate> raiseMandate_, bladeMandate_;  ///< of whoever has asked for the last move
+  /// The mandates with which the newest move of the drawer and that of the blade were requested.
+  plat::Guarded<TWFmandate> raiseMandate_, bladeMandate_;
 
   // Only the cycle uses these.
   TimedState<RaiseState> raise_{"Washer raise", "IDLE, WAIT, RUN, DONE, ERROR"};
   Request raiseRequest_;       ///< the move of `raise` that is under way
-  Ticket wholeTicket_ = 0;     ///< the request to `whole` for which that move is made, or 0
+  Ticket wholeTicket_ = 0;     ///< the request to `whole` for which `raise` moves, or 0
   bool isTurnedBack_ = false;  ///< the drawer was sent back down on its way up
   WasherBlade blade_{*this, blade};
   bool isBeltBusy_ = false;
@@ -135,7 +143,8 @@ class WasherUnit : public CompositeDriver {
   bool wantsBrushStart_ = false, wantsBrushStop_ = false;
   bool wereBrushesByHand_ = false;  ///< the brushes were switched on by hand in the last cycle
   TWFmandate brushMandate_;         ///< was taken when the brushes were switched on by hand
-  /// Shows an emergency, and also the time after it in which something that has sunk may still show that.
+  /// Is on during an emergency and for 2 s after it. An emergency may let drawer and blade sink, and after a
+  /// short one their sensors may show that only when the emergency is over.
   DelayTimer emergency_;
   bool isHalted_ = false;  ///< an emergency has stopped the brushes, and the belt has not stood since
   std::uint8_t lastBrushStop_ = 0;  ///< `Plotter.washer.brushStop` in the last cycle
