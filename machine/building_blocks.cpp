@@ -35,33 +35,43 @@ struct BoardAxis {
   std::int32_t jogSpeed, homeValue1, homeValue2, moveSpeed;
 };
 
+/// Gives the axis of a motor board its speeds, its time-out and its option.
 void SetUp(TWFaxis& axis, const BoardAxis& settings) {
   axis.jogSpeed = settings.jogSpeed;
   axis.homeValue1 = settings.homeValue1;
   axis.homeValue2 = settings.homeValue2;
   axis.moveSpeed = settings.moveSpeed;
-  axis.timeout = 20000;  // ms
-  axis.option = 1;       // for the carriage's board: its driver then adds no bits to the configuration
+  axis.timeout = 20000;  // ms that each step of a motion may take before the motion fails
+  // With 1 the driver of the carriage's board adds nothing to the board's configuration. With 0 it would set
+  // two more bits there, whose effect is up to the board's firmware. The drivers of other boards do not read
+  // this value.
+  axis.option = 1;
 }
 
 /// Binds the pressure unit's sensors. The board reports an input when its raw value has changed by the
 /// input's "AI Threshold".
 void BindPressureSensors(TWFdrv& board, PmuWords& pmu) {
-  // One of these two sensors measures the meniscus. PMU_CycleTask finds out which of them the board has.
+  // One of these two inputs has the sensor of the meniscus, the ink's surface in the nozzles. PMU_CycleTask
+  // finds out which input that is.
   board.BindAnalogIn(2, pmu.standardSensorRaw);
   board.BindAnalogIn(6, pmu.precisionSensorRaw);
+  // Nobody reads input 1. With this high threshold the board seldom reports it. PMU_CycleTask sets the
+  // threshold of input 2, and input 6 keeps the threshold that the board has.
   board.SetConfig("AI Threshold", {1, 200});
 
-  // This input is only shown, on the page of the pressure unit.
+  // Input 3 tells what the pressure regulator itself reads, in 1/10 mbar. The program only shows this value,
+  // on the ink supply page. The scale of an input takes two raw values, each followed by what it means.
   board.BindAnalogIn(3, pmu.analogInput3.RawPtr());
   board.SetConfig("AI Threshold", {3, 10});
   pmu.analogInput3.Calibrate(903, 0, 1268, 750);
 
-  // The tanks' pressures are in mbar.
+  // The tanks' pressures are in mbar, and a vacuum counts as a positive number.
   pmu.positiveTank.Calibrate(185, 0, 3170, 4700);
   pmu.negativeTank.Calibrate(180, 0, 598, 689);
   if (TheApp->debugAutomation) {
-    // In this mode the program runs without boards. The tanks then read full pressure all the time.
+    // In this mode the program runs without boards. So the tanks get fixed readings, and no inputs that would
+    // replace these. The pressure is just high enough for compressed air from outside. The vacuum lies above
+    // the limit at which the pump would start, if this limit has its default value.
     pmu.positiveTank.SetValue(4501);
     pmu.negativeTank.SetValue(800);
     return;
@@ -69,7 +79,7 @@ void BindPressureSensors(TWFdrv& board, PmuWords& pmu) {
   board.BindAnalogIn(4, pmu.positiveTank.RawPtr());
   board.SetConfig("AI Threshold", {4, 50});
   board.BindAnalogIn(5, pmu.negativeTank.RawPtr());
-  board.SetConfig("AI Threshold", {5, pmu.negativeTank.ThresholdCounts(5)});
+  board.SetConfig("AI Threshold", {5, pmu.negativeTank.ThresholdCounts(/*mbar=*/5)});
 }
 
 /// The controls that the panel shares with the dryer's own program: a press in either program reaches the
@@ -87,7 +97,7 @@ constexpr struct {
 std::unique_ptr<TWFshare> LinkToDryerProgram(DryerProgramWords& words) {
   auto link = std::make_unique<TWFshare>();
   const auto follow = [&](std::string_view name, TWFshvar& word) {
-    link->SubscribeVariable(name, word, false);
+    link->SubscribeVariable(name, word, /*writable=*/false);
   };
   follow("Power", words.Power);
   for (int zone = 0; auto& word : words.Temp) follow(fmt::format("Temp{}", ++zone), word);
@@ -96,20 +106,27 @@ std::unique_ptr<TWFshare> LinkToDryerProgram(DryerProgramWords& words) {
   follow("Fault", words.Fault);
   follow("FabricPresent", words.FabricPresent);
   follow("MaxDiamReached", words.MaxDiamReached);
-  for (const auto& [name, id] : dryerWidgets) link->SubscribeWidget(name, id, true);
+  // The two programs share these buttons: a press in either program reaches the other. `flag` asks the
+  // dryer's program for the right to press its buttons from here.
+  for (const auto& [name, id] : dryerWidgets) link->SubscribeWidget(name, id, /*flag=*/true);
 
-  constexpr int dryerNode = 2;  // the dryer's program among the programs of the machine
+  constexpr int dryerNode = 2;  // the number of the dryer's program among the programs of the machine
+  // The dryer's program runs on this computer, so it is `local`. Without a time-out the client tries until
+  // that program answers, and links again after each loss.
   link->StartClient("Dryer", dryerNode, /*local=*/true, /*timeoutSeconds=*/0);
-  words.link = link.get();
+  words.link = link.get();  // shows whether the dryer's program is still connected
   return link;
 }
 
-/// Starts the dryer's own program and logs whether that has worked. Does not wait for the program.
+/// Starts the dryer's own program and logs whether that has worked. Does not wait for the program. When the
+/// machine's control is only simulated (ControlSimulation), the program is looked for one folder higher up,
+/// and gets one option more. A restart of the machine calls this function again. The option "-run_once" is
+/// meant to keep a second copy of the program from running beside the first.
 void RunDryerProgram() {
   const int result = SYS_RunProcess(
       ControlSimulation ? "../../Calor-X/TW-CDryer64.exe -Release2 -ypos=600 -run_once -debug_auto"
                         : "../Calor-X/TW-CDryer64.exe -Release2 -ypos=600 -run_once",
-      false);
+      /*wait=*/false);
   TWFlogger::Printf(AutomatLog(), "ShellCommand BRISK-K CDryer64.exe (ret=%d):CurrentPath=%s", result,
                     plat::working_folder().c_str());
 }
@@ -118,8 +135,8 @@ void RunDryerProgram() {
 
 void PLOTTER::AddWiper() {
   const auto board = IOB196::Create("Wiper", 8, NodeAddress(8));
-  // The event is given first. Once the driver is installed, any thread may ask the axis for a motion, which
-  // uses the event.
+  // This event tells the end of the wiper's motions. The board gets the event before its driver is installed,
+  // because from then on any thread may ask for a motion.
   board->SetDoneEvent(0, WiperEvent());
   Install(WiperDrv, board);
   board->BindPosition(WiperEncoderPosition);
@@ -139,14 +156,18 @@ void PLOTTER::AddPmuIss(std::string_view address, bool externalAir) {
       PmuIssDrv, IOB184::Create("PMU+ISS", 9, address.empty() ? NodeAddress(9) : std::string(address)));
 
   board->BindAnalogOut(1, pmu.meniscusOutput.RawPtr());
-  pmu.meniscusOutput.Calibrate(0, 0, 7500, 2360);  // 1/100 mbar
+  // The value is in 1/100 mbar: 75 mbar are 2360 raw counts. The scale of an output takes each value before
+  // its raw value.
+  pmu.meniscusOutput.Calibrate(0, 0, 7500, 2360);
   BindPressureSensors(*board, pmu);
+  // The three pressure valves of the first ink serve all inks.
   board->BindDigitalOut(2, supply.positiveValve[0]);
   board->BindDigitalOut(4, supply.negativeValve[0]);
   board->BindDigitalOut(3, supply.atmosphericValve[0]);
   board->BindDigitalOut(5, pmu.positiveTankValve);
   board->BindDigitalOut(6, pmu.negativeTankValve);
   board->BindDigitalOut(7, pmu.pump);
+  // The inputs from 1 on, one for each ink, tell which main tanks are on their reserve.
   board->BindDigitalInRange(1, 1, supply.mainTankReserve);
   board->BindDigitalIn(19, pmu.degasserTrap);
   // With this option all pumps run as fast as the first one is told to.
@@ -155,11 +176,14 @@ void PLOTTER::AddPmuIss(std::string_view address, bool externalAir) {
     board->BindAnalogOut(2 + pump, ink.pumpSpeed[allAsFirst ? 0 : pump]);
   }
 
-  if (!CanShareTanks()) Parm("InkSupply.NumberOftanks").SetInt(0);  // each ink has a tank of its own
+  // The value 0 means that each ink has a main tank of its own. That is so wherever inks can't share a tank.
+  if (!CanShareTanks()) Parm("InkSupply.NumberOftanks").SetInt(0);
   ink.pumpsPerColour = ModelIs({MachineModel::Corvina}) ? 2 : 1;
 
   AddUnitTask<PMU_CycleTask>();
   AddUnitTask<INK_PumpTask>();
+  // This controller corrects the set point of the pressure regulator, which holds the ink's surface in the
+  // nozzles. Register shows the controller on the monitors.
   pmu.controller.Register("PMU");
   pmu.controller.SetEnabled(true);
   supply.hardwareKind = inkSupplyPmuIss;
@@ -174,8 +198,9 @@ void PLOTTER::AddCarriage(bool withZAxis) {
   board->BindDigitalInRange(1, 2, std::span(supply.levelLow).first(inkChannelLimit));
   board->BindDigitalInRange(2, 2, std::span(supply.levelFull).first(inkChannelLimit));
   BindCarriageValvesAndClimate(*board);
-  // The board has one threshold for all inputs, which is the first value here. The second value has no
-  // effect.
+  // For most boards these two values are an input and its threshold. This board has one threshold for all its
+  // analog inputs: it takes the first value for that, and ignores the second. On other models the board keeps
+  // the threshold that it has.
   if (ModelIs(models::vx4Family)) board->SetConfig("AI Threshold", {1, 20});
   if (!withZAxis) return;
 
@@ -191,6 +216,7 @@ void PLOTTER::AddCarriage(bool withZAxis) {
 
 void PLOTTER::AddAfsIo() {
   auto& fold = Plotter.fold;
+  // 104 is the number by which errors name this board. Its node on the CAN line is 4.
   const TWFdrvPtr board = Install(AfsIoDrv, IOB224::Create("AFS-IO", 104, "tarn_iob:1->can0:4"));
   // The board compares each sensor with a threshold by itself, and latches what it has found. The latch of
   // the analog input n is the digital input 24 + n.
@@ -198,9 +224,13 @@ void PLOTTER::AddAfsIo() {
     board->BindAnalogInNamed(input, sensor.RawPtr(), name);
     board->BindDigitalIn(24 + input, latch);
     board->RenameIo(fmt::format("A.IN:{}-LATCH", input), name);
+    // The board reads the sensor in 12 bits, but the program's thresholds for folds have 16 bits.
     sensor.Calibrate(0, 0, 4095, 65535);
+    // UpdateFoldThresholds sets the thresholds for folds. The threshold here only makes the board report the
+    // sensor whenever its raw value has changed by 10.
     board->SetConfig("AI Threshold", {input, 10});
-    // FOLD_StopTask takes a sensor that reads 0 for a board that has not sent its inputs yet.
+    // The sensor reads 0 until the board sends its inputs. This tells FOLD_StopTask that the latches mean
+    // nothing yet.
     sensor.SetValue(0);
   };
   bindFoldSensor(1, fold.pauseSensor, fold.pauseLatch, "FoldPause");
@@ -209,8 +239,9 @@ void PLOTTER::AddAfsIo() {
   board->BindDigitalInNamed(2, vacuum.failure, "Vacuum failure");
   board->BindDigitalInNamed(3, Plotter.media.present, "Intr. media present");
 
-  staticBars.power.Calibrate(0, 0, 100, 2047);  // %
+  staticBars.power.Calibrate(0, 0, 100, 2047);  // 100 % are 2047 raw counts
   board->BindAnalogOutNamed(1, staticBars.power.RawPtr(), "ESB Power");
+  // The program never sets this output, so the output needs no scale.
   board->BindAnalogOutNamed(2, vacuum.power.RawPtr(), "Vacuum Power");
   board->BindDigitalOutNamed(2, staticBars.enable, "ESB Enable");
   board->BindDigitalOutNamed(3, staticBars.discharge, "ESB Discharge Enable");
@@ -222,7 +253,7 @@ void PLOTTER::AddAfsIo() {
 
 void PLOTTER::AddCarriageInkHeaters() {
   if (!UvMachine) return;
-  // Both are in °C, and the controllers count in tenths of a degree.
+  // Temperatures and set points are in °C. The controllers count in tenths of a degree.
   for (Scaler& temperature : ink.heaterTemperature) temperature.Calibrate(0, 0, 1000, 100);
   for (OutputScaler& setPoint : ink.heaterSetPoint) setPoint.Calibrate(0, 0, 100, 1000);
 
@@ -241,6 +272,7 @@ void PLOTTER::AddCarriageInkHeaters() {
     const TWFdrvPtr driver =
         Install(InkHeaterDrv[i], GFX4::Create(name, node, fmt::format("ixxat_can:{}", node)));
     for (std::size_t zone = 0; zone < zones; ++zone) {
+      // Each zone counts as a module, in which set point and temperature have the channel number 0.
       const int module = static_cast<int>(zone) + 1;
       driver->BindAnalogOut(module, 0, ink.heaterSetPoint[i * zones + zone].RawPtr());
       driver->BindAnalogIn(module, 0, ink.heaterTemperature[i * zones + zone].RawPtr());
@@ -249,14 +281,14 @@ void PLOTTER::AddCarriageInkHeaters() {
 }
 
 void PLOTTER::AddDryer() {
-  switch (MODEL_GetOption()) {
+  switch (MODEL_GetOption()) {  // the kind of dryer
     case DryerKind::dryerLinkPlc:
       BindLinkOutputs(*Install(DryerLinkDrv, SchneiderPLC::Create("TW-Link::Dryer", 52, "modbus:52", "")));
       break;
     case DryerKind::dryerProgram:
       // The link outlasts a restart of the machine, so only the first start makes it.
       if (!dryerProgramLink_) dryerProgramLink_ = LinkToDryerProgram(dryerProgram);
-      dryerProgram.link = dryerProgramLink_.get();
+      dryerProgram.link = dryerProgramLink_.get();  // LinkToDryerProgram has set this already
       RunDryerProgram();
       break;
     default:  // any other dryer needs no link

@@ -39,8 +39,8 @@ struct MachineAxis;
 struct MachineDriver;
 
 /// Holds the driver that plays one role in the machine, and the number of that driver's axis which the role
-/// needs. A restart of the machine empties and fills the slots while any thread uses them. So a slot hands
-/// out nothing but copies:
+/// needs. A restart of the machine empties and fills the slots, even while other threads use the drivers. So
+/// whatever a slot hands out keeps its driver alive:
 ///
 ///     if (plotter.YAxis.View().IsJogging()) ...
 ///

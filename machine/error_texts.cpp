@@ -5,8 +5,9 @@
 
 namespace {
 
-/// The text of an error with the sub-codes `sub1` and `sub2`. Words between < and > are translated, "|"
-/// begins a new line, and "$2" stands for the second sub-code.
+/// The text of an error with the sub-codes `sub1` and `sub2`. A sub-code of 0 also stands for all values that
+/// have no row of their own. Words between < and > are translated, "|" begins a new line, and "$2" stands for
+/// the second sub-code.
 struct ErrorText {
   MachineError code;
   int sub1;

@@ -18,16 +18,19 @@ inline constexpr double mmPerInch = 25.4;
 /// Returns the Z position that lies `mm` above the height at which the heads are wiped. With a negative `mm`
 /// the position lies below that height.
 [[nodiscard]] std::int32_t AboveWiping(double mm);
-/// The height in mm, for AboveWiping, at which the capping is open and the carriage free to move.
+/// How many mm the heads are lifted above the height of wiping, so that the carriage is free to travel. To be
+/// given to AboveWiping.
 inline constexpr double travelHeight = 4;
 /// Returns the Z position at which the heads are `mm` above the belt.
 [[nodiscard]] std::int32_t AboveBelt(double mm);
 
-// These return a speed in the unit of the axis's drive. `percent` is that of the axis's speed range.
+// These return a speed in the unit of the axis's drive. `percent` is a percentage of the axis's highest
+// speed.
 [[nodiscard]] std::int32_t XSpeed(int percent);
 [[nodiscard]] std::int32_t YSpeed(int percent);
-// These return the speed of a jog, in the unit of the axis's drive, as the parameters ask for it. The speed
-// is at least 1 % of the axis's range. The carriage's percentage is first divided by `divisor`.
+// These return the speed of a jog, in the unit of the axis's drive. The parameters give this speed as a
+// percentage of the axis's highest speed. At least 1 % is taken. XJogSpeed first divides the carriage's
+// percentage by `divisor`, so `XJogSpeed(2)` is half the speed of a jog.
 [[nodiscard]] std::int32_t XJogSpeed(int divisor = 1);
 [[nodiscard]] std::int32_t YJogSpeed();
 

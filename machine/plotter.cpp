@@ -28,7 +28,7 @@ bool PLOTTER::OnError(TWFerrorEvent& event) {
 }
 
 void PLOTTER::SetProgressText(std::string_view text) {
-  CTRL_ShowProgress(text, false, withoutPercent);
+  CTRL_ShowProgress(text, /*dots=*/false, withoutPercent);
 }
 
 std::string PLOTTER::NodeAddress(int node) const {
@@ -36,7 +36,7 @@ std::string PLOTTER::NodeAddress(int node) const {
 }
 
 void PLOTTER::RemoveDrivers() {
-  TheGraph.RemoveTraces();  // the traces point into drivers, which may go now
+  TheGraph.RemoveTraces();  // the graph's traces point at words of drivers, which may be destroyed now
   Stop();
   for (DriverSlot* const slot : {&XAxis,
                                  &YAxis,
@@ -71,7 +71,7 @@ void PLOTTER::RemoveDrivers() {
                                  &extWinder.drive}) {
     (void)slot->Take();
   }
-  unitTasks_.clear();
+  unitTasks_.clear();  // Stop has made the cycle forget these tasks
 }
 
 bool PLOTTER::HasUnitTask(const std::type_info& kind) const {

@@ -36,13 +36,13 @@ class PLOTTER final : public TWFauto {
   ~PLOTTER() override;
 
   /// Lifts the heads when the error is a fold. On a machine of the VXK family VXK_OnError may reword or drop
-  /// the error.
+  /// the error. Returns false when the error is dropped, so that the operator is not told of it.
   bool OnError(TWFerrorEvent& event) override;
   /// Shows on the start-up page how far the automation is with its start.
   void SetProgressText(std::string_view text) override;
 
-  // Each of these makes the drivers and tasks of one family. For the legacy family LEGACY_ConfigureMachine
-  // does so.
+  // Each of these functions makes the drivers and tasks of one family. For the legacy family
+  // LEGACY_ConfigureMachine does so.
   void ConfigureVX3();
   void ConfigureVX4Family();
   void ConfigureVXKFamily();
@@ -51,22 +51,26 @@ class PLOTTER final : public TWFauto {
   void AddDualCarriage();
 
   // The building blocks are units that several families have, each with its driver, bindings and tasks.
+  /// Adds the board of the wiper's motor, to which the water pump and the sensors of the water tank and the
+  /// waste tank are connected as well.
   void AddWiper();
-  /// Adds the board for the ink's pressure and supply. An empty `address` stands for NodeAddress(9).
-  /// `externalAir` is true when compressed air from outside feeds the pressure tank.
+  /// Adds the board of the pressure unit (PMU) and of the ink supply (ISS). An empty `address` stands for
+  /// NodeAddress(9). `externalAir` is true when compressed air from outside feeds the pressure tank.
   void AddPmuIss(std::string_view address, bool externalAir);
-  /// Adds the board of the print carriage. `withZAxis`: the same board moves the carriage's height.
+  /// Adds the board of the print carriage. `withZAxis` is true when this board also has the motor that moves
+  /// the carriage up and down.
   void AddCarriage(bool withZAxis);
-  /// Adds the board of the fold sensors, to which the static bars and the vacuum are connected as well.
+  /// Adds the board of the fold sensors, to which the electrostatic bars at the media and the vacuum are
+  /// connected as well.
   void AddAfsIo();
-  /// Adds the heaters of the carriage's ink tanks on a UV machine. Does nothing on any other.
+  /// Adds the heaters of the carriage's ink tanks on a UV machine. Does nothing on any other machine.
   void AddCarriageInkHeaters();
   /// Adds the link to a dryer that has a PLC or a program of its own. Does nothing for any other dryer.
   void AddDryer();
   /// Binds the five outputs of the member `link`, which tell a linked unit's PLC how the media moves.
   void BindLinkOutputs(TWFdrv& plc);
 
-  // The tools that the configurations are written with.
+  // The configurations of the families are written with these functions.
   /// Returns the address of a node on the machine's first CAN line. That line is connected to the computer
   /// itself or to gateway 1.
   [[nodiscard]] std::string NodeAddress(int node) const;
@@ -85,11 +89,12 @@ class PLOTTER final : public TWFauto {
   }
   /// Undoes a configuration: stops the cycle if it still runs, empties every slot and destroys the tasks.
   void RemoveDrivers();
-  /// Ends the link to the dryer's program. At the program's end this comes before the panel goes, as the
-  /// dryer's program follows some of the panel's controls.
+  /// Ends the link to the dryer's program. When ELKfw ends, it has to call this function before the panel
+  /// goes, because the dryer's program follows some of the panel's controls.
   void UnlinkDryerProgram();
 
-  /// Sets the fold sensors' thresholds for the carriage's present height. Any thread but the cycle.
+  /// Sets the fold sensors' thresholds for the carriage's present height. Any thread but the cycle, because
+  /// the function may have to wait for the sensors' board.
   void UpdateFoldThresholds();
   /// Estimates the rolls' diameters from the encoder counts by which the rolls have turned for `length` mm of
   /// media. A roll whose count is 0 keeps its diameter. Any thread.
@@ -98,29 +103,32 @@ class PLOTTER final : public TWFauto {
   // The slots of the drivers. A driver that plays several roles stands in several slots.
   DriverSlot XAxis, YAxis, ZAxis;  ///< carriage, belt, carriage height
   DriverSlot CarriageDrv, ZEncoderDrv, WiperDrv;
-  DriverSlot PmuIssDrv, Iss2Drv;           ///< boards for the ink's pressure and supply; Corvina has both
-  std::array<DriverSlot, 2> InkHeaterDrv;  ///< inks 1 to 4, 5 to 8
+  DriverSlot PmuIssDrv, Iss2Drv;  ///< boards for the ink's pressure and supply; the model Corvina has both
+  std::array<DriverSlot, 2> InkHeaterDrv;  ///< the heaters of the inks 1 to 4, and 5 to 8
   DriverSlot UnwinderDrv, WinderDrv, FrontWinderDrv;
-  DriverSlot ActiveWinderDrv;  ///< the winder or the front winder, whichever works
+  DriverSlot ActiveWinderDrv;  ///< the winder or the front winder, whichever is in use
   DriverSlot FeederDrv;
-  std::array<DriverSlot, 2> DualUnwinderDrv;  ///< by DualUnwinderWords::Index
+  std::array<DriverSlot, 2> DualUnwinderDrv;  ///< two unwinders, numbered by DualUnwinderWords::Index
   DriverSlot MotionDrv, InkSupplyDrv;         ///< the legacy units
-  DriverSlot IoModuleDrv, KeypadDrv, AfsIoDrv, SafetyPlcDrv;
-  DriverSlot WasherDrv, PressureRollDrv, BeltHeaterDrv;  ///< the pressure roll is the moving roll
+  DriverSlot IoModuleDrv, KeypadDrv, AfsIoDrv, SafetyPlcDrv;  ///< AfsIoDrv has the fold sensors
+  DriverSlot WasherDrv, PressureRollDrv, BeltHeaterDrv;       ///< the pressure roll is the moving roll
   DriverSlot DryerLinkDrv, UnwinderLinkDrv, WinderLinkDrv;
-  static constexpr int MovingRollAxis = 0;
+  static constexpr int MovingRollAxis = 0;  ///< the axis of the driver in `PressureRollDrv`
 
   // What the start-up page shows of the machine's start.
-  plat::Shared<bool> MotionStarted;  ///< the last start has succeeded, and no stop has followed
-  plat::Shared<bool> MotionBusy;     ///< the machine starts, stops or homes
+  plat::Shared<bool> MotionStarted;  ///< true when the last start has succeeded, and no stop has followed
+  plat::Shared<bool> MotionBusy;     ///< true while the machine starts, stops or homes
   plat::Guarded<std::string> MotionStatusText;
-  plat::Shared<bool> MotionStatusWithoutPercent;  ///< that text came without a percentage
+  /// Set when `MotionStatusText` tells of work that can't be measured in percent.
+  plat::Shared<bool> MotionStatusWithoutPercent;
 
   // Words of the machine as a whole.
-  plat::Shared<bool> directCan;  ///< the first CAN line is connected to the computer itself, not to gateway 1
-  TWFflag phasesOk;              ///< input: the phases of the power supply are in sequence
-  TWFflag ServiceButtonInput;
-  TWFflag phasesReported;  ///< errorPhases was raised, which happens only once in a run
+  /// True when the first CAN line is connected to the computer itself, and not to gateway 1.
+  plat::Shared<bool> directCan;
+  TWFflag phasesOk;            ///< input: the phases of the power supply are in sequence
+  TWFflag ServiceButtonInput;  ///< input: the service button is pressed
+  /// Set once errorPhases was raised, because this error is raised only once in a run of the program.
+  TWFflag phasesReported;
   plat::Shared<std::int32_t> WiperEncoderPosition;
 
   // The words of the single units.
@@ -145,9 +153,9 @@ class PLOTTER final : public TWFauto {
   Vx4Words vx4;
   VxkWords vxk;
 
-  // The test that moves Z up and down while `ZDurabilityRun` is set.
+  // The words of the durability test, which moves the heads up and down while `ZDurabilityRun` is set.
   TWFflag ZDurabilityRun, ZDurabilityError;
-  plat::Shared<TWFticket> ZDurabilityStroke;  ///< its last request to the axis
+  plat::Shared<TWFticket> ZDurabilityStroke;  ///< the test's last request to the axis
   plat::Shared<std::int32_t> ZDurabilityCycles;
   plat::Shared<std::int32_t> ZDurabilityDeviation;  ///< counts by which the last stroke has missed its target
 

@@ -12,6 +12,7 @@ class UnitTask {
   virtual ~UnitTask() = default;
 
   /// Does the work of one cycle. Called in every cycle, after the inputs were copied into the words and
-  /// before the outputs are copied from them. Allocates nothing and waits for nobody.
+  /// before the outputs are copied from them. Should allocate nothing and wait for nobody, otherwise the
+  /// whole cycle would be late.
   virtual void Run() = 0;
 };

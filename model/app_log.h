@@ -1,4 +1,5 @@
 #pragma once
 
-/// The log's channel "MainApp": `TWFlogger::Printf(MainAppLog(), "saving media...")`. Any thread.
+/// Returns the number of the log's channel "MainApp". A line goes there by a call such as
+/// `TWFlogger::Printf(MainAppLog(), "saving media...")`. Any thread.
 [[nodiscard]] int MainAppLog();

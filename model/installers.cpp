@@ -20,19 +20,22 @@ bool HandOverPackage(const std::string& path) {
 
 NavigoTransfer SendPackageToNavigo(const std::string& path) {
   constexpr int port = 9102, connectSeconds = 3, silenceMs = 60'000;
-  constexpr char header[16] = "nv_update";
+  constexpr char header[16] = "nv_update";  // the rest of the 16 bytes is zero
 
+  // The unit learns the package's size as a number of 32 bits, so a larger package can't be sent.
   const auto content = plat::read_file(path, std::numeric_limits<std::int32_t>::max());
   if (!content) return NavigoTransfer::fileUnreadable;
   TWFsocket unit;
-  if (!unit.Connect("Navigo", "4.1.1.12", port, connectSeconds, false))
+  // `openChannel` would give this connection a channel of its own in the log.
+  if (!unit.Connect("Navigo", "4.1.1.12", port, connectSeconds, /*openChannel=*/false))
     return NavigoTransfer::unitUnreachable;
   unit.SetSendTimeout(silenceMs);
   unit.SetReceiveTimeout(silenceMs);
 
+  // The unit answers with one byte when it has the whole package. Any value will do.
   std::byte reply[1];
   const bool isTaken = unit.WriteText({header, sizeof header}) &&
                        unit.WriteInt(static_cast<int>(content->size()), sizeof(std::int32_t)) &&
-                       unit.WriteText(*content) && unit.Read(reply, true) > 0;
+                       unit.WriteText(*content) && unit.Read(reply, /*exact=*/true) > 0;
   return isTaken ? NavigoTransfer::done : NavigoTransfer::brokenOff;
 }

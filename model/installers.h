@@ -2,15 +2,17 @@
 
 #include <string>
 
-// Where installers go to be run. Any thread but the automation cycle.
+// These functions hand an update package over to those who install it. Any thread but the automation cycle.
 
 inline constexpr const char* updatesFolder = "C:/Updates/";
 
-/// Puts the file where whoever started this program looks for an installer when it has ended. On a failure,
-/// which is logged, the one that lay there stays.
+/// Copies an update package into `updatesFolder`, where it waits to be installed. The installer is not this
+/// program but whoever has started it, so the caller then has to end the program with the exit code 1.
+/// Returns false when the package can't be copied, or when the copy would be gone after the computer's next
+/// start. Both are also logged. If the copying itself fails, a package that was already there stays.
 [[nodiscard]] bool HandOverPackage(const std::string& path);
 
 enum class NavigoTransfer { done, fileUnreadable, unitUnreachable, brokenOff };
-/// Gives the file to the Navigo unit, and waits for its answer. Gives up when the unit takes or answers
-/// nothing for a minute.
+/// Sends an update package to the Navigo unit, a device of its own through which print data can come. Waits
+/// for the unit's answer, but gives up when the unit takes or answers nothing for a minute.
 [[nodiscard]] NavigoTransfer SendPackageToNavigo(const std::string& path);

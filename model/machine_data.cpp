@@ -14,7 +14,8 @@
 
 namespace {
 
-/// The files whose content shows whether they are damaged, or another program's.
+/// The files whose content shows whether they are damaged or belong to another program. `isSound` returns
+/// true for a file that is neither.
 constexpr struct {
   const char* name;
   bool (*isSound)(std::string_view content);
@@ -26,15 +27,19 @@ constexpr struct {
 }  // namespace
 
 void LoadMachineData() {
+  // ReloadCounters and LoadCounters both read the counters and the machine's identity. LoadCounters also
+  // counts a start of the machine. So LoadCounters is called only at boot, and not after a restore.
   CountersAreLoaded() ? ReloadCounters() : LoadCounters();
-  LoadInks();
+  LoadInks();  // marks the loaded inks in the table of ink usage, which has come with the counters
   LoadPrintJobs();
   LoadHeads();
   TheEventList.Load();
   LoadClimateLog();
-  MEDIA_ScanProfiles(true);
+  // A profile's file without a CRC counts as damaged. So files of the older format, which have none, get
+  // their CRC here (`upgrade`) before a profile is loaded.
+  MEDIA_ScanProfiles(/*upgrade=*/true);
   MEDIA_LoadProfile(MEDIA_CurrentName());
-  MEDIA_ApplyHeadGapOffset();
+  MEDIA_ApplyHeadGapOffset();  // the parameter with this offset was loaded anew
 }
 
 bool IsDamagedDataFile(std::string_view name, std::string_view content) {

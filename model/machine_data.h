@@ -2,11 +2,12 @@
 
 #include <string_view>
 
-/// Reads all of the machine's data files, and replaces the lists that were made of them: identity, counters,
-/// inks, printed jobs, heads, event reasons, climate, media profiles. At boot, where it counts the power
-/// cycle, and after a restore; the parameters are loaded first. Any thread but the automation cycle.
+/// Reads all data files of the machine: identity, counters, inks, printed jobs, heads, event reasons, climate
+/// and media profiles. This replaces what the program holds of these files in memory. To be called at boot
+/// and after a restore, when the parameters are loaded. The first call also counts one more start of the
+/// machine. Any thread but the automation cycle.
 void LoadMachineData();
 
-/// Whether LoadMachineData would set aside a data file of that name and content. A list of jobs without any
-/// is damaged too. Any thread.
+/// Returns true when a data file with this name and content is damaged, or belongs to another program. A list
+/// of printed jobs that holds no job counts as damaged too. Any thread.
 [[nodiscard]] bool IsDamagedDataFile(std::string_view name, std::string_view content);

@@ -9,8 +9,11 @@ plat::Guarded<MachineInfo> MachineIdentity;
 namespace {
 
 constexpr const char* infoFile = "info.dat";
-constexpr std::size_t infoSize = 36;
+constexpr std::size_t infoSize = 36;  ///< in bytes
 
+/// Writes all fields of `info` when `fields` is a FieldWriter, and reads them when it is a FieldReader. The
+/// fields have the order of the file. Each text has one more byte than its longest content, for the zero at
+/// its end.
 void InfoFields(auto&& fields, MachineInfo& info) {
   fields.Text(info.manufacturingId, MachineInfo::longestText + 1);
   fields.Number(info.installationDate);
@@ -23,7 +26,7 @@ void LoadInfo() {
   MachineInfo info;
   LoadDataFile(infoFile, [&] {
     const auto bytes = plat::read_file(infoFile, infoSize);
-    if (!bytes || !IsInfoFile(*bytes)) return false;
+    if (!bytes || !IsInfoFile(*bytes)) return false;  // LoadDataFile then sets the file aside
     InfoFields(FieldReader(*bytes), info);
     return true;
   });
@@ -39,6 +42,7 @@ bool SaveInfo() {
     FieldWriter fields(infoSize);
     MachineIdentity.with([&](MachineInfo& info) {
       InfoFields(fields, info);
+      // The texts are read back as they stand in the file, because the writer may have cut them.
       InfoFields(FieldReader(fields.Bytes()), info);
     });
     return plat::replace_file(infoFile, fields.Bytes());

@@ -8,22 +8,24 @@
 #include "model/words/ink_channels.h"
 #include "model/words/plotter_words.h"
 
-/// Every setting of the machine, and the values that pages edit. Code reaches them through
-/// model/parameters.h.
+/// The catalogue of the machine's parameters: all its settings, and the values that pages edit. The code
+/// reaches a parameter through model/parameters.h.
 ///
-/// A name "Group.Key" is the one that files, browsers and peers know. A name without a point is the code's
-/// alone: that parameter is not stored, and has no name for anybody else.
-/// In the name of a run each "%d" counts from 1: the colour, or the column, the row and the trim of a head.
+/// Files, browsers and peers know a parameter by its name "Group.Key". Only the code knows a parameter whose
+/// name has no point, and such a parameter is not stored. A name with "%d" belongs to a run of equal
+/// parameters. Each "%d" stands for a number: that of a colour or speed, or those of a head's column, row and
+/// trim. In files these numbers count from 1.
 namespace catalogue {
 
-/// One id, or a run of equal parameters. Ids are also those of the controls that show them; 0 is none.
+/// The id of a parameter, or the first and the last id of a run of equal parameters. The control that shows a
+/// parameter has the same id. The id 0 stands for a parameter that no control shows.
 struct Ids {
   constexpr Ids(int id) : first(id), last(id) {}
   constexpr Ids(int first, int last) : first(first), last(last) {}
   int first, last;
 };
 
-// The types of parameters that no shared word is bound to.
+// The types of numbers. A row names one of them when its parameter is bound to no word of the machine.
 inline constexpr TWFbound i8 = TWFunbound<std::int8_t>;
 inline constexpr TWFbound u8 = TWFunbound<std::uint8_t>;
 inline constexpr TWFbound i16 = TWFunbound<std::int16_t>;
@@ -31,27 +33,29 @@ inline constexpr TWFbound i32 = TWFunbound<std::int32_t>;
 inline constexpr TWFbound f32 = TWFunbound<float>;
 inline constexpr TWFbound f64 = TWFunbound<double>;
 
-/// What a row takes from its file.
+/// Where a number comes from. This decides which values the parameter takes from its file.
 enum Origin {
-  typed,    ///< a value within its limits, or its default
-  measured  ///< any: the program writes what it measured, and the limits bind only the operator
+  typed,    ///< by the operator, so only a value within the limits or the default is taken
+  measured  ///< by the program itself, so any value is taken, and the limits bind only the operator
 };
 
 struct NumberRow {
   Ids ids;
   const char* name;
-  TWFbound word;  ///< of a run the first one
+  /// The word through which the machine's code reads the value, or only the number's type. A run names the
+  /// first word of an array.
+  TWFbound word;
   double min, defaultValue, max;
-  const char* format = "";
+  const char* format = "";  ///< how the value is shown, see TWFparmFormat
   Origin origin = typed;
 };
 
-/// The value is the index of a choice.
+/// A parameter that offers a list of texts. Its value is the index of the chosen text.
 struct ChoiceRow {
   Ids ids;
   const char* name;
   int defaultChoice;
-  const char* choices;  ///< parted by '|'
+  const char* choices;  ///< the texts, with a '|' between two of them
   TWFbound word = u8;
 };
 
@@ -59,17 +63,24 @@ struct TextRow {
   Ids ids;
   const char* name;
   const char* defaultText;
-  const char* format = "%s";
-  const char* excluded = "";
-  const char* choices = "";
+  const char* format = "%s";  ///< "%N" is a network address, "%T" a time of day, "%D" a date
+  const char* excluded = "";  ///< the characters that can't be typed
+  const char* choices = "";   ///< the texts to choose from, with a '|' between two of them
   plat::Guarded<std::string>* word = nullptr;
 };
 
-// A machine that nobody has set up yet moves slowly, pulls gently and goes to no position but its references;
-// what it is fitted with is off, and the boards that every machine has are on, so that a missing one is told.
+// The numbers of a row are the lowest value, the default and the highest value. The defaults are for a
+// machine that nobody has set up yet: it moves slowly and pulls gently, and all positions of its axes are 0.
+// Most of its options are off. The boards that every machine has are on, so that the program tells when one
+// of them is missing.
+//
+// The comment behind a row gives the unit. "Pulses" are counts of the axis's encoder, or raw counts of a fold
+// sensor. "Levels" are the legacy motion unit's own measure of speeds and torques.
 inline constexpr NumberRow numberRows[] = {
     // Settings of the program and of print jobs
-    {212, "Settings.ActiveHeadsRows", u8, 0, 0, 100},         // index of a list made at run time
+    // This setting tells which rows of heads print. Its value is an index into a list of the possible rows,
+    // which PRINT_InitPrintModes makes after the parameters are loaded.
+    {212, "Settings.ActiveHeadsRows", u8, 0, 0, 100},
     {213, "Settings.Carriage.SpeedLimit", u8, 10, 100, 100},  // %
     {214, "Settings.HeadsHeaterTimeout", i32, 0, 5, 1440},    // min
     {216, "GlueApplicationMode", &GlueApplicationMode, 0, 0, 1},
@@ -77,8 +88,8 @@ inline constexpr NumberRow numberRows[] = {
     {229, "Options.AutomaticLogoutTimeout", u8, 1, 10, 120},  // min
     {230, "Settings.test_level", u8, 0, 0, 1},
     {294, "Options.LoginRequiredToPrint", u8, 0, 0, 1},
-    {964, "Settings.Belt.SmartBidiOffset", i32, 0, 101, 650},  // lines
-    {965, "Settings.Belt.ShadedPassSize", i32, 0, 0, 801},     // lines
+    {964, "Settings.Belt.SmartBidiOffset", i32, 0, 101, 650},  // scan lines
+    {965, "Settings.Belt.ShadedPassSize", i32, 0, 0, 801},     // scan lines
     {981, "Settings.Belt.WasherOverrun", i32, 0, 0, 1000},     // mm
     {983, "Settings.EndOfPrintFeeding", i32, 0, 0, 30000},     // mm
     {0, "Settings.DisablePrintjobList", u8, 0, 0, 1},
@@ -99,7 +110,7 @@ inline constexpr NumberRow numberRows[] = {
     {46, "Status.Widener", u8, 0, 0, 1},
     {48, "Status.WidenerELCentering", u8, 0, 0, 1},
     {49, "Status.WidenerSelvedgesPresent", u8, 0, 0, 1},
-    {50, "PressureRoll", &Plotter.introduction.pressureRoll, 0, 0, 1},  // lowered
+    {50, "PressureRoll", &Plotter.introduction.pressureRoll, 0, 0, 1},  // 1 = lowered
     {54, "Status.Extraction", u8, 0, 0, 2},
     {56, "Settings.Belt.ExtractionCompensation", i8, -100, 0, 100},  // %
     {58, "Status.Dryer", u8, 0, 0, 1},
@@ -114,7 +125,7 @@ inline constexpr NumberRow numberRows[] = {
     {79, "Status.BeltAirBlade", &Plotter.belt.airBlade, 0, 0, 1},
     {81, "Status.FeederVacuum", u8, 0, 0, 1},
     {82, "Status.Vacuum", u8, 0, 0, 1},
-    {83, "Settings.VacuumPlate.Power", &Plotter.vacuum.level, 0, 0, 4},
+    {83, "Settings.VacuumPlate.Power", &Plotter.vacuum.level, 0, 0, 4},  // 0 = the lowest level of the vacuum
     {85, "Status.IR", u8, 0, 0, 1},
     {86, "Settings.Belt.IRpower", u8, 0, 30, 100},                                             // %
     {215, "Settings.Belt.StaticBarsTimeout", &Plotter.electrostaticBars.timeout, 1, 20, 255},  // s
@@ -123,7 +134,7 @@ inline constexpr NumberRow numberRows[] = {
     {982, "Settings.Belt.PressureRollTimeout", i32, 0, 60, 3600},                              // s
     {0, "Status.PressureRollTemperatureSetpoint", u8, 0, 0, 60},                               // °C
 
-    // The current media profile, whose own file stores it
+    // The current media profile. Its values are stored in the profile's own file, not with the parameters.
     {177, "MediaWidth", &CurrentMedia.width, 0, 0, 5000},  // mm
     {178, "MediaSecondSize", &CurrentMedia.secondSize, 0, 0, 5000},
     {179, "MediaTension", &CurrentMedia.tension, 10, 50, 100, "%.0f %%"},
@@ -131,12 +142,16 @@ inline constexpr NumberRow numberRows[] = {
     {182, "HeadGap", &CurrentMedia.headGap, 0, 10, 50},  // mm
     {{188, 191}, "Speed%dBidirectionalAlignment", CurrentMedia.bidirectionalAlignment, -1000, 0, 1000},
     {196, "FeedingCompensation", &CurrentMedia.feedingCompensation, -5, 0, 5},
-    {204, "AntiFoamFrequency", &CurrentMedia.antiFoamFrequency, 0, 50, 200},  // m between two runs
-    {205, "AntiFoamDuration", &CurrentMedia.antiFoamDuration, 0, 0, 15},      // s of each run; 0 = never
+    // Each time AntiFoamFrequency metres of media are printed, the anti-foam pump runs for AntiFoamDuration
+    // seconds. With 0 in one of the two it does not run.
+    {204, "AntiFoamFrequency", &CurrentMedia.antiFoamFrequency, 0, 50, 200},  // m
+    {205, "AntiFoamDuration", &CurrentMedia.antiFoamDuration, 0, 0, 15},      // s
 
-    // Carriage, the X axis. Equal limits are none.
+    // The carriage, which is the X axis. When MinPulsesLimit and MaxPulsesLimit are equal, it has no limits.
+    // "Approach" and "MinimumThreshold" are settings of the legacy motion unit, which the program only hands
+    // on. No motion uses the parameter "Anticipation".
     {924, "Motion.Carriage.EncoderResolution", f64, 254, 3600, 127000000},  // counts/inch
-    {925, "Motion.Carriage.MaxSpeedRange", i32, 100, 511, 6000},
+    {925, "Motion.Carriage.MaxSpeedRange", i32, 100, 511, 6000},  // rpm; levels with the legacy motion unit
     {931, "Motion.Carriage.JogSpeed", u8, 1, 20, 100},            // %
     {932, "Motion.Carriage.ReturnSpeed", u8, 1, 20, 100},         // %
     {934, "Motion.Carriage.ForwardResetSpeed", i32, 1, 50, 511},  // levels
@@ -162,7 +177,8 @@ inline constexpr NumberRow numberRows[] = {
     {0, "Motion.Carriage.CalibratedSpeed3Forward", i32, 0, 0, 511},                        // levels
     {0, "Motion.Carriage.CalibratedSpeed3Reverse", i32, 0, 0, 511},                        // levels
 
-    // Head height, the Z axis, which counts away from the belt. Equal limits are none.
+    // The height of the heads, which is the Z axis. Its encoder's count grows as the heads rise. When
+    // MinPulsesLimit and MaxPulsesLimit are equal, the heads have no limits.
     {183, "Motion.CarriageHeight.OffsetMM", f64, 0, 0, 5},                                   // mm
     {926, "Motion.CarriageHeight.EncoderResolution", f64, 254, 1310000, 127000000},          // counts/inch
     {927, "Motion.CarriageHeight.Offset", i32, -4000000, 0, 4000000, "", measured},          // pulses
@@ -170,15 +186,18 @@ inline constexpr NumberRow numberRows[] = {
     {949, "Motion.Carriage.CappingPositionZ", i32, -4000000, 0, 4000000, "", measured},      // pulses
     {959, "Motion.CarriageHeight.MinPulsesLimit", i32, -4000000, 0, 4000000, "", measured},  // pulses
     {960, "Motion.CarriageHeight.MaxPulsesLimit", i32, -4000000, 0, 4000000, "", measured},  // pulses
-    {0, "Motion.CarriageHeight.MaxEncodersDelta", i32, 20, 80, 300},                         // counts
+    // The Corvina's carriage runs on a beam with a motor and a position sensor at each end. While both motors
+    // run together, they stop when the sensors differ by more than MaxEncodersDelta counts.
+    {0, "Motion.CarriageHeight.MaxEncodersDelta", i32, 20, 80, 300},
 
-    // Belt, the Y axis
+    // The belt, which is the Y axis. "Approach" and "MinimumThreshold" are settings of the legacy motion
+    // unit, which the program only hands on. No motion uses the parameter "Anticipation".
     {962, "Motion.Belt.EncoderResolution", f64, 254, 32570, 127000000},  // counts/inch
-    {963, "Motion.Belt.MaxSpeedRange", i32, 100, 511, 6000},             // rpm
-    {966, "Motion.Belt.JogSpeed", u8, 0, 10, 100},                       // %
-    {967, "Motion.Belt.MaxSpeed", u8, 1, 20, 100},                       // %
-    {968, "Motion.Belt.SlowSpeed", u8, 1, 5, 100},                       // %
-    {969, "Motion.Belt.AccelerationLimiter", u8, 1, 50, 100},            // %
+    {963, "Motion.Belt.MaxSpeedRange", i32, 100, 511, 6000},   // rpm; levels with the legacy motion unit
+    {966, "Motion.Belt.JogSpeed", u8, 0, 10, 100},             // %
+    {967, "Motion.Belt.MaxSpeed", u8, 1, 20, 100},             // %
+    {968, "Motion.Belt.SlowSpeed", u8, 1, 5, 100},             // %
+    {969, "Motion.Belt.AccelerationLimiter", u8, 1, 50, 100},  // %
     {970, "Motion.Belt.AccelerationRamp", i32, 1, 60, 10000},
     {971, "Motion.Belt.DecelerationRamp", i32, 1, 60, 10000},
     {972, "Motion.Belt.Anticipation", i32, 0, 0, 1000},          // mm
@@ -189,14 +208,15 @@ inline constexpr NumberRow numberRows[] = {
     {977, "Motion.Belt.FastTorque", i32, 0, 0, 511},             // levels
     {978, "Motion.Belt.KExtraction", f32, 0, 1, 100, "%.3lf"},
     {998, "Motion.Belt.FoldSensorRes", i32, 0, 1, 65535},  // pulses/mm
-    // The names of these two are crossed.
-    {999, "Motion.Belt.FoldSensorPauseOffset", i32, 0, 0, 65535, "", measured},   // pulses; aborts
-    {1000, "Motion.Belt.FoldSensorAbortOffset", i32, 0, 0, 65535, "", measured},  // pulses; pauses
+    // The names of the next two parameters are swapped, and stay so because machines have stored them. The
+    // "PauseOffset" belongs to the sensor that aborts a job, and the "AbortOffset" to the one that pauses it.
+    {999, "Motion.Belt.FoldSensorPauseOffset", i32, 0, 0, 65535, "", measured},   // pulses
+    {1000, "Motion.Belt.FoldSensorAbortOffset", i32, 0, 0, 65535, "", measured},  // pulses
     {1005, "Motion.Belt.VX3MotorLocation", u8, 0, 0, 1},                          // 0 = on the left
     {0, "Motion.Belt.FoldSensorSensibility", u8, 0, 1, 255},
     {0, "Motion.Belt.MaxJogSpeedPercent", u8, 1, 50, 100},  // %
 
-    // Pressure roll and the widener's roll
+    // The pressure roll and the widener. In these names "EL" stands for the widener.
     {1012, "Motion.PressureRoll.MaxRange", i32, -1000000, 0, 1000000, "", measured},  // pulses
     {1013, "Motion.PressureRoll.MinRange", i32, -1000000, 0, 1000000, "", measured},  // pulses
     {1014, "Motion.PressureRoll.StartMargin", i32, 1, 1000, 1000000, "", measured},   // pulses
@@ -263,10 +283,10 @@ inline constexpr NumberRow numberRows[] = {
     {0, "NVram.ExtWinderRollDirection", &Plotter.extWinder.rollDirection, -1, 0, 1},      // 0 = not learned
     {0, "NVram.UnwinderRollDirection", &Plotter.unwinder.rollDirection, -1, 0, 1},        // 0 = not learned
     {0, "NVram.WinderRollDirection", &Plotter.winder.rollDirection, -1, 0, 1},            // 0 = not learned
-    {0, "NVram.WinderSelector", &Plotter.winder.selector, 1, 1, 2},                       // 2 = front winder
-    {0, "Settings.Unwinder.MaxTargetTorque", &Plotter.unwinder.maxTargetTorque, 0, 16, 100, "%.0lf"},
+    {0, "NVram.WinderSelector", &Plotter.winder.selector, 1, 1, 2},  // 1 = winder, 2 = front winder
+    {0, "Settings.Unwinder.MaxTargetTorque", &Plotter.unwinder.maxTargetTorque, 0, 16, 100, "%.0lf"},  // %
 
-    // Wiper
+    // The wiper. Its speeds are in the measure of the wiper's board.
     {1034, "Motion.Wiper.StartPos", &Plotter.wiper.startPos, -100000, 0, 100000, "", measured},  // pulses
     {1035, "Motion.Wiper.EndPos", &Plotter.wiper.endPos, -100000, 0, 100000, "", measured},      // pulses
     {1036, "Motion.Wiper.DownPos", &Plotter.wiper.downPos, -100000, 0, 100000, "", measured},    // pulses
@@ -275,9 +295,9 @@ inline constexpr NumberRow numberRows[] = {
     {0, "Motion.Wiper.ToStartSpeed", &Plotter.wiper.toStartSpeed, 1, 1300, 6000},
 
     // Cleaning of the heads
-    {{132, 139}, "Color%dManualCleaning", u8, 0, 0, 1},  // colour takes part in cleaning by hand
+    {{132, 139}, "Color%dManualCleaning", u8, 0, 0, 1},  // 1 = selected for the next cleaning
     {141, "AutoCleaningInterval", i16, 1, 5, 5000},      // m of media between automatic cleanings
-    {{142, 149}, "Color%dAutoCleaning", u8, 0, 0, 1},    // colour takes part in automatic cleaning
+    {{142, 149}, "Color%dAutoCleaning", u8, 0, 0, 1},    // 1 = automatic cleanings clean the colour
     {151, "CappingPumps", u8, 0, 0, 1},
     {1086, "InkSupply.Cleaning.PreOpDelay", u8, 0, 1, 30},            // s
     {1087, "InkSupply.Cleaning.CleaningTime", u8, 0, 3, 30},          // s
@@ -298,9 +318,9 @@ inline constexpr NumberRow numberRows[] = {
 
     // Ink supply
     {{260, 267}, "Color%dDisabled", u8, 0, 0, 1},
-    {268, "InkSet.EnableDualCMYKmode", u8, 0, 2, 2},
+    {268, "InkSet.EnableDualCMYKmode", u8, 0, 2, 2},  // the panel shows this setting, but nothing uses it
     {1102, "Motion.Carriage.InkTanksHeight", u8, 0, 0, 255, "%.0f cm"},
-    {1103, "EnteredPressure", i32, -150, 0, 150},  // mbar, typed while the pressure sensor is calibrated
+    {1103, "EnteredPressure", i32, -150, 0, 150},  // mbar; typed to calibrate the pressure sensor
     {{1108, 1115}, "InkSupply.Color%d.DisableInkLoading", u8, 0, 1, 1},
     {{1172, 1179}, "InkSupply.Color%d.TargetMeniscus", i16, 0, 0, 25000},                        // mbar
     {{1180, 1187}, "InkSupply.Color%d.NegPressFeedbackOffset", i8, -120, 0, 120, "", measured},  // mbar
@@ -338,11 +358,13 @@ inline constexpr NumberRow numberRows[] = {
     {300, "HeadsLayout.HeadsPerColor", &HeadRowCount, 1, 1, 8},
     {301, "MaxHeadRows", i32, 1, 1, 8},  // rows that the model has room for
     {302, "HeadsLayout.NumberOfHeads", u8, 1, 1, 2},
+    // The panel shows these two settings under "Nozzle activation", beside the choices "Fire6Density" and
+    // "Fire6Pulses". Only "Fire6Pulses" goes to the heads, and nothing uses the other three.
     {307, "HeadsLayout.Fire6Interval", i32, 0, 256, 65000},
     {308, "HeadsLayout.Fire6Duration", i32, 1, 1, 1000},
     {{312, 375}, "HeadsLayout.Color%dRow%d.Port", u8, 0, 0, 100},      // 10 * controller + port, 0 = no head
     {{376, 439}, "HeadsLayout.Color%dRow%d.Offset", i16, 0, 0, 1000},  // mm
-    {441, "TestStepBack", i32, 0, 0, 8},                               // steps back before a test print
+    {441, "TestStepBack", i32, 0, 0, 8},  // how many advances the media goes back before a test print
     {461, "HeadsAlignment.EnableReverseAlignment", u8, 0, 0, 1},
     {{465, 528}, "HeadsAlignment.Color%dRow%d.ForwardAlignment", i16, -500, 0, 500},
     {{529, 592}, "HeadsAlignment.Color%dRow%d.ReverseAlignment", i16, -500, 0, 500},
@@ -351,11 +373,12 @@ inline constexpr NumberRow numberRows[] = {
     {1348, "Status.BoardsPower", u8, 0, 1, 1},
     {1351, "Status.HeadsPower", i8, -1, -1, 1},  // -1 = not set yet
 
-    // Test prints
-    {{1310, 1317}, "Color%dTestPrint", u8, 0, 0, 1},     // colour takes part in test prints
-    {1327, "TestDotSize", u8, 0, 0, 16},                 // dot size, of a list made at run time
-    {1334, "TestPrintMode", u8, 0, 0, 100},              // print mode, of a list made at run time
-    {1335, "TestDirection", u8, 0, 1, 3},                // direction, of a list made at run time
+    // Test prints. The values of TestDotSize, TestPrintMode and TestDirection are indexes into lists of
+    // texts, which PRINT_InitPrintModes makes after the parameters are loaded.
+    {{1310, 1317}, "Color%dTestPrint", u8, 0, 0, 1},  // 1 = test prints use the colour
+    {1327, "TestDotSize", u8, 0, 0, 16},
+    {1334, "TestPrintMode", u8, 0, 0, 100},
+    {1335, "TestDirection", u8, 0, 1, 3},
     {1336, "TestWidth", i32, 50, 1500, 3200},            // mm
     {1337, "TestLength", i32, 50, 1000000, 1000000000},  // mm
     {1338, "TestWithoutFeeding", u8, 0, 0, 1},
@@ -383,13 +406,13 @@ inline constexpr NumberRow numberRows[] = {
     // What this machine is fitted with
     {74, "Options.WasherMovingBlade", u8, 0, 0, 1},
     {78, "Options.BeltAirBlade", u8, 0, 0, 1},
-    {80, "Options.SafetyPLCvers", u8, 0, 1, 7},  // 0 = no cover is watched
+    {80, "Options.SafetyPLCvers", u8, 0, 1, 7},  // the safety controller's version; 0 = no cover is watched
     {919, "Options.InkDustExauster", u8, 0, 0, 1},
     {989, "Options.ExternalUnitCheck", u8, 0, 0, 1},
     {990, "Options.EnableMovingRoll", u8, 0, 0, 1},
     {991, "Options.PressureRoll", u8, 0, 0, 1},
     {992, "Options.EnableWidener", u8, 0, 0, 2},  // 2 = with grip
-    {993, "Options.EnableDryer", u8, 0, 0, 7},    // one of the kinds that the model offers; 0 = none
+    {993, "Options.EnableDryer", u8, 0, 0, 7},    // the kind of dryer, 0 = none
     {994, "Options.EnableExtraction", u8, 0, 0, 1},
     {995, "Options.EnableBeltHeater", u8, 0, 0, 1},
     {996, "Options.EnableStaticBars", u8, 0, 0, 1},
@@ -397,8 +420,10 @@ inline constexpr NumberRow numberRows[] = {
     {1003, "Options.StaticDischargeBar", u8, 0, 0, 1},
     {1004, "Options.ExtractionTimeout", i32, 0, 0, 3600},  // s
     {1007, "Options.EnableTUVAltRestore", u8, 0, 0, 1},
-    {1008, "Options.ExternalUnwinderType", u8, 0, 0, 3},  // 1 watched, 2 drive, 3 link module
-    {1009, "Options.ExternalWinderType", u8, 0, 0, 3},    // as the unwinder
+    // The unwinder and the winder that can stand beside the machine: 0 = none, 1 = runs by itself, 2 = the
+    // program runs its drive, 3 = runs by itself, and the program tells it how the media moves.
+    {1008, "Options.ExternalUnwinderType", u8, 0, 0, 3},
+    {1009, "Options.ExternalWinderType", u8, 0, 0, 3},
     {1011, "Options.MovingRollHeater", u8, 0, 0, 1},
     {1060, "Options.ExternalFeeder", u8, 0, 0, 1},
     {0, "Options.AllowDisableWasherWhilePrinting", u8, 0, 0, 1},
@@ -446,18 +471,22 @@ inline constexpr const char* carriageTargets =
 
 inline constexpr ChoiceRow choiceRows[] = {
     {6, "Settings.Simulator.Model", 0, modelNames},
-    {70, "WaterFlowChoice", 4, tenths},              // sets the washer's water flow
-    {73, "BrushSpeedChoice", 4, tenths},             // sets the speed of the washer's brushes
-    {76, "BladeCleaningChoice", 0, bladeCleanings},  // sets how often the washer's blade is cleaned
+    // The next three are lists on the panel. A choice there sets the washer's "Settings.Washer.WaterFlow",
+    // "BrushSpeed" or "BladeCleaningFrequency".
+    {70, "WaterFlowChoice", 4, tenths},
+    {73, "BrushSpeedChoice", 4, tenths},
+    {76, "BladeCleaningChoice", 0, bladeCleanings},
     {140, "AutoCleaning", 0, automaticCleanings},
     {181, "UvLamps", 0, "<Single>|<Double>", &CurrentMedia.uvLamps},
-    {217, "InkComputation", 1, "<Disabled>|<Enabled>"},  // the ink that each job uses is counted
+    {217, "InkComputation", 1, "<Disabled>|<Enabled>"},  // 1 = the ink that each job uses is counted
     {218, "Settings.LeftInfoPane", 2, infoPanes},
+    // Of the next setting's choices only "<Date/Time>" has an effect: it shows the media counter.
     {219, "Settings.ShowMediaCounter", 0, infoPanes},
     {{252, 259}, "InkSet.Color%d.ColorIndex", 0, inkColours, InkChannelColour},
     {309, "HeadsLayout.Fire6Density", 0, "100%|75%|50%|25%|0%"},
     {310, "HeadsLayout.Fire6Pulses", 0, "Default|1|2|3|4"},
-    {460, "ShownAlignment", 0, "Forward|Reverse"},  // the alignment that its page shows
+    // Chooses whether the page "Heads alignment" shows the alignment for passes forward or in reverse.
+    {460, "ShownAlignment", 0, "Forward|Reverse"},
     {597, "VoltageTestColor", 0, testColours},
     {920, "Settings.Enable.InkDustExauster", 0, "<Disabled>|<Enabled>"},
     {1045, "Options.BuiltinWinderUnwinder", 0, "Standard|Big roll|Dual Unwinder"},
@@ -477,8 +506,8 @@ inline constexpr TextRow textRows[] = {
     {234, "Settings.Network.Address", "192.168.4.101", "%N"},
     {235, "Settings.Network.SubNetMask", "255.255.255.0", "%N"},
     {236, "Settings.Network.Gateway", "", "%N"},
-    {237, "ClockDate", "", "%D"},  // today, to set the clock
-    {238, "ClockTime", "", "%T"},  // now, to set the clock
+    {237, "ClockDate", "", "%D"},  // the operator types a date here to set the clock
+    {238, "ClockTime", "", "%T"},  // the operator types a time here to set the clock
     {239, "Settings.Skin", "Default", "%s", "", "Default|Modern"},
     {{244, 251}, "InkSet.Color%d.InkWaveform", "", "%s", "", "", InkChannelWaveform},
     {{269, 276}, "InkSet.Color%d.InkPartNumber", "", "%s", "", "", InkChannelPartNumber},

@@ -18,12 +18,13 @@ namespace {
 
 constexpr double mmPerMetre = 1000;
 
+/// Rounds to a whole number. A value that is too large for the type becomes the largest number of the type.
 template <class Integer = std::int32_t>
 Integer Rounded(double value) {
   return plat::clamp_to_integer<Integer>(std::round(value));
 }
 
-/// In whole metres.
+/// Returns the machine's media counter, in whole metres.
 std::int32_t MediaCounterNow() {
   return Rounded(MediaCounter);
 }
@@ -41,7 +42,7 @@ void JobAccount::Open(const PrintOrder& order, const JobPlan& plan) {
   job.printWidth = Rounded(plan.width);
   job.requestedLength = Rounded(plan.length);
   job.mediaName = MEDIA_CurrentName();
-  job.headGap = Rounded<std::int16_t>(CurrentMedia.headGap * 10);
+  job.headGap = Rounded<std::int16_t>(CurrentMedia.headGap * 10);  // the record holds it in 0.1 mm
   job.headRows = HeadRowCount;
   job.activeRows = static_cast<std::uint8_t>(ActiveHeadRows().count);
   job.mediaCounterAtStart = job.mediaCounterAtEnd = MediaCounterNow();
@@ -61,7 +62,7 @@ void JobAccount::CountTravel(double mm) {
 
 void JobAccount::CountPass(const std::array<double, inkChannelLimit>& ink) {
   Counters.with([](MachineCounters& counters) { ++counters.carriageScans; });
-  if (!Parm("InkComputation").IsOn()) return;
+  if (!Parm("InkComputation").IsOn()) return;  // the ink is counted only where the settings ask for it
   for (int channel = 0; channel < HeadColumnCount(); ++channel) {
     CountInkPrinted(channel, ink[channel]);
     CurrentJobRecord.with(

@@ -1,12 +1,14 @@
 #pragma once
 
-// The program's side of the network over which jobs and browsers come. Any thread but the cycle and the web
-// server's own.
+// These functions start and stop the program's web server. Any thread may call them but the automation cycle
+// and the threads of the web server itself.
 
+/// The TCP port at which browsers reach the program.
 inline constexpr int webPort = 80;
 
-/// On the panel computer gives the data port its address; then starts the web server, unless that runs. Call
-/// it again after a change of the network's parameters. False when the server's port can't be had.
+/// Starts the web server, unless it runs already. On the panel computer first gives the data port its address
+/// from the parameters. The data port is the network adapter for print data. NETW_Start is also to be called
+/// when these parameters have changed. Returns false when the server can't use its port.
 bool NETW_Start();
-/// Ends all connections.
+/// Stops the web server and ends all its connections.
 void NETW_Stop();

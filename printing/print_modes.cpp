@@ -13,6 +13,8 @@
 
 namespace {
 
+/// All print modes that there are. The descriptions tell the dots per inch, and how many dots a nozzle fires
+/// in a second.
 constexpr PrintMode modes[] = {
     {1, "600x600 20 kHz", 0},
     {2, "600x600 30 kHz", 1},
@@ -20,12 +22,16 @@ constexpr PrintMode modes[] = {
     {4, "600x600 50 kHz", 3},
 };
 
-/// True when a media profile of this machine has an alignment for the mode.
+/// Returns true when this machine can print in the mode. A UV machine prints at two of the four speeds,
+/// a machine of the legacy family without UV lamps at the three slower ones, and every other machine at all
+/// four. The page of the media profiles has a field for the alignment of the passes at each of these speeds,
+/// so the operator can align the passes in every mode that he can choose.
 bool IsActive(const PrintMode& mode) {
   if (UvMachine) return mode.speedClass == 0 || mode.speedClass == 2;
   return mode.speedClass < 3 || !ModelIs(models::legacyFamily);
 }
 
+/// Sets the list from which the operator chooses the parameter's value. The value is an index into this list.
 void Offer(TWFparm& parameter, std::vector<std::string> choices) {
   if (parameter.GetInt() >= std::ssize(choices)) parameter.SetInt(0);
   parameter.SetChoices(std::make_shared<const std::vector<std::string>>(std::move(choices)));
@@ -51,6 +57,8 @@ std::string PRINT_GetModeName(int code) {
 }
 
 void PRINT_InitPrintModes() {
+  // The operator can choose any rows that lie side by side. "2: 3..4" stands for two rows, the third and the
+  // fourth.
   std::vector<std::string> runs, descriptions;
   for (const HeadRows run : HeadRowRuns()) {
     runs.push_back(fmt::format("{}: {}..{}", run.count, run.first + 1, run.first + run.count));

@@ -12,6 +12,7 @@ constinit plat::Shared<std::int32_t> JobAmountReceived, JobAmountExpected;
 
 namespace {
 
+/// The texts of the status line for the states of the machine.
 constexpr struct {
   MachineStateCode state;
   const char* text;
@@ -27,6 +28,7 @@ constexpr struct {
     {MachineStateCode::halt, "Halt"},
 };
 
+/// Returns `part` in % of `whole`, 100 at most. Returns 0 when `whole` is 0.
 int Percent(std::int64_t part, std::int64_t whole) {
   return whole > 0 ? static_cast<int>(std::min<std::int64_t>(part * 100 / whole, 100)) : 0;
 }
@@ -38,12 +40,15 @@ std::string MachineText(MachineStateCode state) {
   return "";
 }
 
+/// Returns the line for a job that prints or pauses.
 std::string PrintingText() {
   const PrintJobRecord job = CurrentJobRecord.get();
   const int percent = Percent(PrintedSwathes, JobSwathes);
-  const double metres = job.printedLength / 1000.0;
+  const double metres = job.printedLength / 1000.0;  // the record has mm
   if (!RemoteMode) return fmt::format("Paused... ({} %, {:.1f} meters)", percent, metres);
 
+  // The line also tells how much ink the job uses in an hour on average. That is all the ink that it has used
+  // so far, divided by its hours without the pauses.
   double millilitres = 0;
   for (const PrintJobRecord::Ink& ink : job.inks) millilitres += ink.inkToPrint;
   const double hours = static_cast<double>(plat::now().seconds - job.startTime - job.pauseTime) / 3600;
@@ -59,6 +64,7 @@ int PRINT_GetProgress() {
 
 std::string PRINT_GetStatusText() {
   const MachineStateCode machine = MachineState;
+  // While the machine can't print, the line tells of the machine, even if a job is waiting for it.
   if (machine != MachineStateCode::ready && machine != MachineStateCode::maintenance) {
     return MachineText(machine);
   }

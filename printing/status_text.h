@@ -5,12 +5,17 @@
 
 #include "platform/threads/shared.h"
 
-// How machine and job are doing, for pages and browsers. Any thread but the automation cycle.
+// What pages and browsers show of the machine and its print job. Any thread may call these functions but the
+// automation cycle.
 
-/// The swathes of the job that were handed over so far, and that will be in all.
+/// How many swathes of the job were sent to the heads so far, and how many the job has in all.
 extern plat::Shared<std::int32_t> JobAmountReceived, JobAmountExpected;
-/// The received swathes in % of the expected ones; 0 while nothing is expected.
+/// Returns how many of the job's swathes were sent to the heads so far, in %. Returns 0 until the
+/// job takes swathes.
 [[nodiscard]] int PRINT_GetProgress();
 
-/// "Ready...", "Printing... (40 %, 1.2 meters, 350.0 ml/h)": in English.
+/// Returns a line in English that tells what the machine is doing. For a job that prints, its last number is
+/// how much ink the job uses in an hour:
+///
+///     Printing... (40 %, 1.2 meters, 350.0 ml/h)
 [[nodiscard]] std::string PRINT_GetStatusText();

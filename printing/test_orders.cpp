@@ -9,7 +9,8 @@
 
 namespace {
 
-/// The settings that a print takes from the page that starts it. The others have their defaults.
+/// The settings that the operator can choose for test prints, with a bit for each. A test print follows only
+/// some of them, and has fixed values for the others.
 enum Choice : unsigned {
   nothing = 0,
   colours = 1U << 0,
@@ -18,16 +19,22 @@ enum Choice : unsigned {
   dotSize = 1U << 3,
   everything = colours | mode | direction | dotSize,
 };
+/// How wide a test print is: as wide as the machine's other prints ("Status.PrintWidth"), or as wide as is
+/// set for tests ("TestWidth").
 enum class Width { ofPrints, ofTests };
+/// How long a test print is: two swathes, the length that is set for tests ("TestLength"), or four swathes
+/// with the feed step that the operator wants to test ("Status.Test.FeedStepMM").
 enum class Length { twoSwathes, ofTests, fourFeedSteps };
 
 struct TestPrint {
-  int id;
-  const char* name;  ///< null: it has no button
-  unsigned choices;
+  int id;  ///< the id for PRINT_TestDraw; a button that starts the print has the same id
+  /// Null for a print that no page has a button for. Its name is then made of its id, such as "Test 451".
+  const char* name;
+  unsigned choices;  ///< the settings that the print follows, as bits of Choice
   Width width = Width::ofPrints;
   Length length = Length::twoSwathes;
-  /// Only a test of the voltages has one: the speed class that its name tells.
+  /// The speed class in which a test of the heads' voltages prints. Other test prints have none, and take
+  /// their speed from the print mode.
   std::optional<int> voltageClass = {};
 };
 
@@ -68,7 +75,9 @@ constexpr TestPrint testPrints[] = {
     {1345, "Bitmap", colours},
 };
 
-/// The channels that the operator has chosen, if `onlyChosen` is set and he has chosen any; else all in use.
+/// Returns the ink channels that print, with a bit for each. With `onlyChosen` these are the channels that
+/// the operator has chosen for test prints, or all channels in use if he has chosen none. Without
+/// `onlyChosen` these are always all channels in use.
 std::uint8_t ColoursInUse(bool onlyChosen) {
   unsigned inUse = 0, chosen = 0;
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
@@ -79,8 +88,13 @@ std::uint8_t ColoursInUse(bool onlyChosen) {
   return static_cast<std::uint8_t>(chosen != 0 ? chosen : inUse);
 }
 
+/// Makes an order with the operator's settings for test prints. `choices` are the settings that the print
+/// follows, as bits of Choice. The others get fixed values: the machine's first print mode, passes in both
+/// directions, the smallest dots, and all inks. Width and length are always those that are set for tests.
 PrintOrder TestOrder(std::string name, PrintOrder::Kind kind, unsigned choices) {
   using enum PrintJobRecord::Direction;
+  // The parameter "TestDirection" is 0 for passes in one direction. "TestDotSize" counts the sizes from 0,
+  // but an order counts them from 1 to 3.
   const bool isOneWay = (choices & direction) != 0 && !Parm("TestDirection").IsOn();
   return {.name = std::move(name),
           .kind = kind,
@@ -92,6 +106,8 @@ PrintOrder TestOrder(std::string name, PrintOrder::Kind kind, unsigned choices) 
           .length = Parm("TestLength").GetDouble()};
 }
 
+/// Changes an order so that it tests the voltage of one ink's heads, at the speed of this class. The order
+/// keeps its print mode when the machine has no mode of this class.
 void MakeVoltageTest(int speedClass, PrintOrder& order) {
   order.colours = static_cast<std::uint8_t>(1U << Parm("VoltageTestColor").GetInt());
   for (const PrintMode& mode : PRINT_ActiveModes()) {
@@ -107,6 +123,7 @@ std::optional<PrintOrder> OrderOfTestPrint(int id) {
 
   PrintOrder order = TestOrder(test->name ? test->name : fmt::format("Test {}", id),
                                PrintOrder::Kind::testPrint, test->choices);
+  // TestOrder has set the width and the length for tests. The other sizes replace them.
   if (test->width == Width::ofPrints) order.width = Parm("Status.PrintWidth").GetDouble();
   if (test->length == Length::twoSwathes) order.swathes = 2;
   if (test->length == Length::fourFeedSteps) {

@@ -21,32 +21,39 @@ namespace {
 
 constexpr const char* testPrintPage = "TestPrintPage";
 
-plat::Guarded<std::string> startPage;  ///< empty before the first test print
+/// The page from which the last test print was started, which is shown again after the print. Empty before
+/// the first test print.
+plat::Guarded<std::string> startPage;
 
-// Each of these threads ends with its job.
+// These threads send the swathes of their job. Each ends with the job.
 std::mutex threadsMutex;
 plat::Thread testDrawThread, connectionTestThread;
 
-/// Puts `next` into the slot, and returns the thread that was there.
+/// Puts the thread `next` into `slot`, and returns the thread that was there before. A caller that drops the
+/// returned thread waits for its end.
 plat::Thread Exchange(plat::Thread& slot, plat::Thread next) {
   const std::scoped_lock lock(threadsMutex);
   return std::exchange(slot, std::move(next));
 }
 
+/// Sends swathes until the job needs no more, and then waits until the job has ended.
 void HandOverSwathes(SwatheFeed& feed) {
   while (feed.SendSwathe()) {
   }
   feed.AwaitEnd();
 }
 
+/// Notes the page that the panel shows, unless that is the page of the test prints itself.
 void RememberPage() {
   const TWFpage* const page = ThePanel ? ThePanel->GetCurrentPage() : nullptr;
   if (page && page->Name() != testPrintPage) startPage.set(page->Name());
 }
 
-/// False when job control does not take the order.
+/// Starts a test print. Returns false when no job can start.
 bool StartTestDraw(const PrintOrder& order) {
-  if (JobRuns()) return false;  // remote mode would resume that job
+  if (JobRuns()) return false;  // that job may be pausing, and remote mode would have it go on
+  // The end of a test print usually puts its thread away. A thread that still ran then, as in an emergency,
+  // is put away here, which waits for its end.
   if (Exchange(testDrawThread, {}).joinable()) {
     TWFlogger::Printf(MainAppLog(), "TestDrawThreadHandle inconsistente");
   }
@@ -59,18 +66,20 @@ bool StartTestDraw(const PrintOrder& order) {
   }
   Exchange(testDrawThread, plat::Thread("test draw", plat::Priority::normal, [feed] {
              HandOverSwathes(*feed);
-             CurrentJob.testDrawRunning = false;
+             CurrentJob.testDrawRunning = false;  // PRINT_TestDraw has set this
            }));
   if (ThePanel) ThePanel->ShowPage(testPrintPage);
   return true;
 }
 
+/// Ends the test print, as PRINT_TestDraw does with the id `endTestDraw`.
 void EndTestDraw() {
   TWFlogger::Printf(MainAppLog(), "TestDraw ended");
   if (JobRuns()) AbortJob();
+  // A thread that has not ended stays, because putting it away would mean to wait for it.
   if (!CurrentJob.testDrawRunning) Exchange(testDrawThread, {});
   CTRL_EnterLocalMode();
-  DryerPanelShown = false;
+  DryerPanelShown = false;  // the next page leaves no room for the panel of the dryer's program
   const std::string page = startPage.get();
   if (ThePanel && Plotter.emergencyHalt == 0) ThePanel->ShowPage(page.empty() ? "LocalModePage" : page);
 }
@@ -82,7 +91,7 @@ void PRINT_TestDraw(int id) {
   const std::optional<PrintOrder> order = OrderOfTestPrint(id);
   if (!order) {
     TWFlogger::Printf(MainAppLog(), "TestDraw %d refused: no such test", id);
-  } else if (CurrentJob.testDrawRunning.exchange(true)) {
+  } else if (CurrentJob.testDrawRunning.exchange(true)) {  // another test print runs
     TWFlogger::Printf(MainAppLog(), "TestDrawThreadHandle già esistente!");
   } else if (!StartTestDraw(*order)) {
     TWFlogger::Printf(MainAppLog(), "TestDraw %d refused: no job can start", id);
@@ -93,6 +102,8 @@ void PRINT_TestDraw(int id) {
 void PRINT_StartHeadsConnectionTest() {
   const std::shared_ptr<SwatheFeed> feed = PRINT_StartJob(OrderOfConnectionTest());
   if (!feed) return;
+  // A new job can start only when the last one has ended. So the thread of the last test ends at once, and
+  // putting it away takes hardly any time.
   Exchange(connectionTestThread,
            plat::Thread("heads test", plat::Priority::normal, [feed] { HandOverSwathes(*feed); }));
 }

@@ -1,17 +1,20 @@
 #pragma once
 
-// The prints that the machine makes by itself. A thread of their own hands their swathes to job control, and
-// CurrentJob.testDrawRunning is set until the job has ended. Any thread but the automation cycle.
+// These functions start the prints that the machine makes by itself. Such a print is a job with a thread of
+// its own, which sends the swathes. Any thread may call the functions but the automation cycle.
 
-/// For PRINT_TestDraw: ends the test print.
+/// The id with which PRINT_TestDraw ends the test print that runs.
 inline constexpr int endTestDraw = 0;
 
-/// Enters remote mode, starts the test print of that id, which is its button's, and shows "TestPrintPage".
-/// It is refused while another runs, and for an id that no test print has. `endTestDraw` aborts a running job
-/// without waiting for it, enters local mode and, but in an emergency, returns to the page where the test
-/// was started.
+/// Starts the test print of the button with this id. Enters remote mode for it, and shows "TestPrintPage".
+/// Only writes a line into the log when another job runs, or when no test print has this id.
+/// CurrentJob.testDrawRunning is set until the print has ended.
+///
+/// With the id `endTestDraw` aborts the job that runs, but does not wait for its end, and enters local mode.
+/// Then shows the page again from which the test print was started, except in an emergency.
 void PRINT_TestDraw(int id);
 
-/// Starts a job that only sends swathes to the heads, until the test length is reached or JobState becomes
-/// `aborting`. Returns at once; does nothing while a job runs.
+/// Starts a test of the data links to the heads. This is a job that only sends swathes to the heads. Their
+/// number follows from the length that is set for test prints ("TestLength"). Returns at once. Does nothing
+/// while a job runs.
 void PRINT_StartHeadsConnectionTest();

@@ -19,7 +19,8 @@ namespace {
 
 // The lanes
 
-// The events of two lanes that belong to no axis. `Perform` resets them while a command of their lane runs.
+// The events of two lanes that belong to no axis. `Perform` resets such an event when a command of its lane
+// begins, and sets the event when the command has ended.
 plat::Event feedEvent(plat::Event::Reset::manual, true);
 plat::Event diametersEvent(plat::Event::Reset::manual, true);
 
@@ -89,19 +90,22 @@ static_assert(std::ranges::equal(lanes, std::views::iota(std::size_t{0}, laneCou
 
 // The commands
 
-/// The action of a command that has nothing to do.
+/// The action of the commands that do nothing. For the commands of the lane `none` this action is not even
+/// called, because they are always rejected.
 Result Nothing(const CommandArguments&) {
   return Result::done;
 }
 
-/// Lets the carriage settle after a homing. When the carriage is homed, its motor may use its full current,
-/// and the ink-supply unit of a UV machine resets its encoder.
+/// Lets the carriage settle after a homing. If the homing has succeeded, also makes sure that the carriage's
+/// motor may use its full current.
 void SettleAfterXHoming() {
   if (const MachineAxis x = ThePlotter->XAxis.Axis(); x.Words().refDone != 0) {
-    x->currentLimit = 0;  // no limit but the motor's own
+    x->currentLimit = 0;  // 0 = only the motor's own limit counts
+    // The ink-supply unit of a UV machine switches the UV lamps by the carriage's position. So the unit's
+    // encoder is reset once the carriage has its reference.
     if (UvMachine) {
       Plotter.inkUnit.resetEncoder = 1;
-      CTRL_Delay(100);
+      CTRL_Delay(100);  // meanwhile the cycle sends this order to the unit
       Plotter.inkUnit.resetEncoder = 0;
     }
   }
@@ -122,8 +126,9 @@ void SettleCapping() {
   if (ModelIs(models::withLegacyCapping)) CTRL_Delay(300);
 }
 
-/// Returns true when a move of the heads to the height in `arguments` lifts them. Heads that stand at a lost
-/// wiper may go only to height 0, so that move counts as a lift too.
+/// Returns true when a move of the heads to the height in `arguments` lifts them. While nobody knows where
+/// the wiper is (WiperLost), only heads at height 0 are sure to clear it. So a move to height 0 then counts
+/// as a lift, even when the heads are higher.
 bool RaisesHeads(const CommandArguments& arguments) {
   const std::int32_t height = arguments[0];
   return height > Plotter.ZEncoderPosition || (height == 0 && WiperLost != 0);
@@ -137,7 +142,8 @@ bool LowersWiper(const CommandArguments& arguments) {
          IsClaimedByThisThread(CMD_WIPING);
 }
 
-/// Returns true when the machine has no washer that could be moved.
+/// Returns true when the machine has no washer that could be moved. On the VXK family the washer is an
+/// option.
 bool LacksWasher() {
   return !ModelIs(models::withWasher) || (ModelIs(models::vxkFamily) && !ThePlotter->WasherDrv.IsSet());
 }

@@ -13,21 +13,24 @@
 
 /// The event by which a command tells its end.
 struct Completion {
-  plat::Event* event = nullptr;  ///< null: the machine has no device that could carry the command out
-  /// The axis to which the event belongs, if any. It keeps the event alive when the machine restarts.
+  /// Null when the machine has no device that could carry the command out, or was never started.
+  plat::Event* event = nullptr;
+  /// The axis to which the event belongs, if any. Whoever holds this axis keeps the event alive, even when
+  /// the machine restarts.
   MachineAxis axis = {};
 };
 
-/// The commands of one lane move the same axis or unit. They share their event, and only one of them is under
-/// way at a time.
+/// The commands of one lane share their event, and only one of them is under way at a time. In most lanes
+/// they move the same axis or unit. The lane `error` has only CMD_ERROR, which moves nothing: its event is
+/// set while an error is pending. The lane `none` has the commands that are always rejected.
 enum class Lane { error, feed, x, y, z, capping, washer, wiper, rollMode, diameters, none };
 inline constexpr std::size_t laneCount = static_cast<std::size_t>(Lane::none) + 1;
 
 /// What the command layer knows of a lane.
 struct LaneRow {
   Lane lane;
-  /// A stop of this area keeps the lane's commands from beginning. With `all` each cover is such a stop, as
-  /// for a feed or for the washer.
+  /// The part of the machine that the lane's commands concern. A stop of this part keeps the commands from
+  /// beginning. With `all` each open cover is such a stop, as for a feed or for the washer.
   TWFarea area;
   /// Returns the event that tells the end of the lane's commands.
   Completion (*completion)();
@@ -36,21 +39,25 @@ struct LaneRow {
   /// Returns the error that names what is in the way of the lane's commands, if anything is. The end of a
   /// motion is never refused because of an obstacle.
   std::optional<MachineError> (*obstacle)() = nullptr;
-  /// What a wait for the lane's commands does when the operator lets go of his arrow. Only belt and carriage
-  /// stop then. The other lanes prepare the movement of these two, and their step arrives first.
+  /// What a motion of the lane does when the operator holds an arrow for it, and lets go of the arrow while a
+  /// thread waits for the motion's end. Belt and carriage stop. All other motions go on to their end, because
+  /// heads, washer and rolls must not be left half-way.
   TWFletGo atLetGo = TWFletGo::arrives;
   /// The position of the lane's axis. While it changes, the time-out of a wait begins anew, because the axis
   /// is slow but not blocked. Lanes without a position here have a fixed time-out.
   struct {
     const plat::Shared<std::int32_t>* counts = nullptr;
-    std::int32_t (*toCounts)(double mm) = nullptr;
+    std::int32_t (*toCounts)(double mm) = nullptr;  ///< converts a distance on this axis
   } position = {};
   /// Returns true when a stop has cut the lane's last command short. Asked only where the lane's event
   /// belongs to no axis, because an axis knows this itself.
   bool (*wasStopped)() = nullptr;
-  bool isForFeed = false;  ///< true: its commands may begin after an emergency without a homing
-  /// True: the lane's commands last exactly as long as their actions, so `Perform` resets and sets the event.
-  /// In the other lanes that move something, an action resets the event by what it asks of a driver or task.
+  /// True: the lane's commands serve the feed of the media. They may begin after an emergency without a
+  /// homing, because a feed does not move the carriage.
+  bool isForFeed = false;
+  /// True: the lane's commands last exactly as long as their actions. So `Perform` resets the event before
+  /// the action, and sets it afterwards. In the other lanes a motion may go on after its action: the request
+  /// for the motion resets the event, and the end of the motion sets it.
   bool lastsForItsAction = false;
 };
 [[nodiscard]] const LaneRow& RowOf(Lane lane);
@@ -86,20 +93,21 @@ struct CommandRow {
   Lane lane;
   CommandAction action;
   int seconds = actions::usualSeconds;  ///< the time-out of a wait for the command's end
-  bool endsAtZero = false;              ///< true: the first argument 0 ends something
-  /// The time-out of a wait for a command that ends something (see IsEnd), if not 0. Such a command is not
-  /// rejected while another one of its lane is under way. It waits for that one first, because nobody would
-  /// give it a second time.
+  bool endsAtZero = false;              ///< true: with the first argument 0 the command is an end (see IsEnd)
+  /// If not 0, the time-out of a wait for this command when it is an end (see IsEnd), such as the end of the
+  /// rolls' automatic mode. Such an end must not be rejected because the lane is busy, as its caller asks
+  /// only once. So when the caller waits, CTRL_Execute first waits until the lane's last command has ended.
   int secondsToEnd = 0;
   /// True for a command that moves the heads until they find a switch. When the error of a fold ends the wait
-  /// for it, the heads stop instead of being lifted, because the lift could begin only after the switch is
-  /// found.
+  /// for this command, the heads stop instead of being lifted, because the lift could begin only after the
+  /// switch is found.
   bool looksForSwitch = false;
   /// Returns true when CTRL_Execute waits for the command's end even without `commandWait`.
   bool (*alwaysWaits)() = nullptr;
   /// Returns true when a wait for the command has nothing to wait for, and succeeds at once.
   bool (*hasNoEnd)() = nullptr;
-  /// Work that may take long, and is therefore done before the command claims its lane.
+  /// Work that may take long, and is therefore done before the command claims its lane. The end of a motion
+  /// skips this work.
   void (*prepare)() = nullptr;
   /// Returns false when the command may not begin, and has then told the operator why. Asked before the
   /// lane's `obstacle`.

@@ -10,11 +10,11 @@
 
 namespace {
 
-constexpr int longestResetMs = 500;  ///< in which a drive has to lose its fault after a reset
+constexpr int longestResetMs = 500;  ///< how long a drive may take to lose its fault after a reset
 
 /// Returns true when an open cover may have cut the torque of the axis. The rear cover (mediaHalt) does not
 /// concern carriage and heads. On some families the front cover (carriageHalt) does not concern belt and
-/// rolls.
+/// rolls. The wiper counts as concerned by both covers.
 [[nodiscard]] bool MayLackTorque(const MachineAxis& axis) {
   const bool isOfCarriage = axis.driver == ThePlotter->XAxis.Get() || axis.driver == ThePlotter->ZAxis.Get();
   const bool isStoppedByFront = isOfCarriage || axis.driver == ThePlotter->WiperDrv.Get() ||
@@ -41,7 +41,8 @@ void CTRL_ResetDrive(const MachineAxis& axis) {
 
 bool CTRL_WakeDrive(const MachineAxis& axis) {
   constexpr int pollMs = 5;
-  // A driver that knows no reset answers false.
+  // Even a drive that shows no fault is reset, because a drive that has met a limit switch shows none. A
+  // driver that knows no reset answers false, and then there is nothing to wait for.
   if (!axis || !axis.driver->ResetFault()) return true;
   const auto isSound = [&] { return axis->fault == 0; };
   if (isSound() || TWFauto::OnCycleThread() || MayBeStopped(axis)) return true;
@@ -50,16 +51,19 @@ bool CTRL_WakeDrive(const MachineAxis& axis) {
   const TWFmandate mandate;
   const TWFmandate::Scope scope(mandate);
   if (PollUntil(isSound, pollMs, longestResetMs)) return true;
+  // When a stop or the end of the cycle has ended the wait early, nobody knows yet whether the fault stays.
+  // So nothing is reported.
   if (mandate.Holds() && CycleRuns()) ReportFault(axis);
   return false;
 }
 
 void CTRL_WakeRolls() {
   const PLOTTER& plotter = *ThePlotter;
-  // A machine with two winders uses one of them at a time.
+  // On a machine that can have two winders, `ActiveWinderDrv` holds the one that is in use.
   const DriverSlot& winder = plotter.ActiveWinderDrv.IsSet() ? plotter.ActiveWinderDrv : plotter.WinderDrv;
   // A roll learns its direction from its dancer, when a key jogs it with media, and forgets the direction
-  // when the media ends. So a roll without a direction counts as one without media.
+  // when the media ends. So a roll without a direction counts as one without media. The feeder, a driven
+  // roller before the winder, carries media when the winder does.
   const bool isWound = Plotter.winder.rollDirection != 0;
   const struct {
     const DriverSlot& slot;
@@ -77,7 +81,7 @@ void CTRL_WakeRolls() {
     if (!carriesMedia) {
       CTRL_ResetDrive(slot.Axis());
     } else if (!CTRL_WakeDrive(slot.Axis())) {
-      // The rolls can't follow the media without this drive, so the next ones need not be woken.
+      // The rolls can't follow the media without this drive, so the next ones are left alone.
       return;
     }
   }

@@ -14,7 +14,7 @@ struct RoomClimate {
   plat::Shared<std::int32_t> temperature;  ///< °C
   plat::Shared<std::int32_t> humidity;     ///< %
 };
-/// The values are valid while `Plotter.climate.hasSensor` is set.
+/// The present temperature and humidity of the room. Valid only while `Plotter.climate.hasSensor` is set.
 extern RoomClimate Room;
 
 /// How full an ink's main tank is.
@@ -24,11 +24,11 @@ extern std::array<plat::Shared<InkLevel>, inkChannelLimit> InkChannelLevel;
 /// The pressure of each ink at the heads, in mbar. A vacuum is negative.
 extern std::array<plat::Shared<float>, inkChannelLimit> InkChannelMeniscus;
 
-/// What can be wrong with an ink, as bits of InkChannelStatus.
+/// What can be wrong with an ink, as bits of InkChannelStatus. The bits without a name are not used.
 enum InkStatusBit : std::uint32_t {
   inkMeniscusTooLow = 1U << 0,
   inkMeniscusTooHigh = 1U << 1,
-  inkRunningOut = 1U << 2,  ///< its main tank is empty or on its reserve
+  inkRunningOut = 1U << 2,  ///< the ink's main tank is empty or on its reserve
   inkHeadTooHot = 1U << 4,
   inkHeadTooCold = 1U << 7,  ///< set only while a job prints
 };
@@ -40,5 +40,6 @@ bool CTRL_UpdateEnvironment();
 /// Computes InkChannelStatus from what CTRL_UpdateEnvironment has read, and shows the lowest ink level by the
 /// machine's lamps and its beeper.
 void CTRL_UpdateInkStatus();
-/// Forgets the ink levels that were read last, so that the next reading enters no event into the log.
+/// Forgets the ink levels that were read last. So the next reading enters no event into the log, even when a
+/// tank is low: an event tells only of a change. Called at the start of the machine.
 void CTRL_ForgetInkLevels();

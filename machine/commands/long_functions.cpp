@@ -13,6 +13,8 @@
 namespace {
 
 std::atomic<std::thread::id> sequence;  ///< the thread of the LongSequence that runs, if any
+/// `isSequenceCalledOff` is set when the long functions are called off, and stays set until the next
+/// LongSequence begins. `sequenceCapsHeads` is true while a LongSequence runs that caps the heads at its end.
 plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
 
 /// Returns true while somebody wants an ink to be loaded.
@@ -20,7 +22,7 @@ plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
   return std::ranges::any_of(ThePlotter->ink.fillUp, [](const InkFillUp& ink) { return ink.request != 0; });
 }
 
-/// Returns true until no ink is being loaded any more, and none is to be.
+/// Returns true while an ink is being loaded, or is still to be loaded.
 [[nodiscard]] bool LoadsInk() {
   return IsInkRequested() || ThePlotter->ink.fillUpMask != 0;
 }
@@ -37,6 +39,7 @@ plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
 /// Returns true while the durability run moves the heads up and down, until its last stroke has ended.
 [[nodiscard]] bool RunsDurabilityTest() {
   const TWFticket stroke = ThePlotter->ZDurabilityStroke;
+  // NewestRequest knows only requests that the axis has not ended yet.
   return ThePlotter->ZDurabilityRun != 0 ||
          (stroke != 0 && actions::NewestRequest(ThePlotter->ZAxis.Axis()) == stroke);
 }
@@ -47,13 +50,14 @@ plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
 }
 
 /// Calls the long functions off, and waits until `isOver` returns true. Begins to ask `isOver` only after 100
-/// ms, because the cycle may just have begun a step, and valves take their time. Returns false as PollUntil
-/// does.
+/// ms, because the cycle may just have begun a step, and valves take their time. Returns false when the long
+/// functions have not ended after a minute, an error is pending, the caller's mandate has ended or the cycle
+/// has stopped.
 [[nodiscard]] bool EndUntil(bool (*isOver)()) {
   constexpr int firstLookMs = 100, pollMs = 10, longestEndMs = 60'000;
   CTRL_CallOffLongFunctions();
   (void)WaitForAny({&ThePlotter->StoppedEvent()}, firstLookMs);
-  // They are called off again at each look, because somebody may have begun a long function anew.
+  // The long functions are called off again at each look, because somebody may have begun one anew.
   return PollUntil([=] { return CTRL_CallOffLongFunctions(), isOver(); }, pollMs, longestEndMs);
 }
 
@@ -82,7 +86,7 @@ bool CTRL_FreeInkSupply() {
 
 LongSequence::LongSequence(AtEnd atEnd)
     : isFree_(CTRL_EndLongFunctions()), scope_(TWFmandate::Current().While([] { return !IsCalledOff(); })) {
-  if (!isFree_) return;
+  if (!isFree_) return;  // `isSequenceCalledOff` is still set, so the motions of this sequence are refused
   isSequenceCalledOff = false;
   sequenceCapsHeads = atEnd == AtEnd::capsHeads;
   sequence = std::this_thread::get_id();

@@ -5,24 +5,26 @@
 // A long function is work that a service engineer starts and may leave running for minutes or hours: the
 // fill-up of the inks, the durability run of the heads' height, and every LongSequence. Before somebody else
 // moves carriage, heads or wiper, the command layer ends the long functions. Any thread but the automation
-// cycle.
+// cycle may use what stands here.
 
-/// Returns true until the last long function has ended. The automatic care of an idle machine waits for that.
+/// Returns true while a long function is under way. Also true while the rolls' diameters are measured or the
+/// pressure unit is calibrated. The automatic care of an idle machine waits until this is false.
 [[nodiscard]] bool CTRL_RunsLongFunction();
 
 /// Tells all long functions to end, and returns at once.
 void CTRL_CallOffLongFunctions();
 /// Ends all long functions, and waits until none of them needs the carriage or the heads any more, which
-/// takes moments. Returns false when the caller's mandate has ended meanwhile, or an error is pending.
+/// takes moments. Returns false when they have not ended after a minute, or when the wait ends early: at an
+/// error, at the end of the caller's mandate or of the cycle.
 [[nodiscard]] bool CTRL_EndLongFunctions();
 /// Ends all long functions, and waits until the ink is back at its pressure for printing, which takes
-/// seconds. Returns false as CTRL_EndLongFunctions does.
+/// seconds. Returns false in the same cases as CTRL_EndLongFunctions.
 [[nodiscard]] bool CTRL_FreeInkSupply();
 
 /// Makes a sequence of motions a long function, for as long as this object lives. When somebody else needs
 /// the carriage, the sequence is called off: the motion that runs is given up, and all later ones are
-/// refused. So the sequence brings nothing back afterwards. Only one sequence runs at a time, because a new
-/// one ends the other.
+/// refused. So the sequence does not bring back what it has moved. Only one sequence runs at a time, because
+/// a new one first ends the other.
 class LongSequence {
  public:
   /// What the sequence does at its end. The end of the program waits for a sequence that caps the heads.
@@ -41,8 +43,9 @@ class LongSequence {
   [[nodiscard]] static bool WillCapHeads();
 
  private:
-  /// True when the other long functions have ended. They end before `scope_` is made, because its mandate is
-  /// withdrawn while long functions are called off.
+  /// True when the other long functions have ended. The wait for their end comes before `scope_` is made, and
+  /// so still has the caller's mandate. With the mandate of `scope_` the wait would fail, because that
+  /// mandate is withdrawn while long functions are called off.
   const bool isFree_;
   const TWFmandate::Scope scope_;
 };

@@ -40,14 +40,15 @@ void MoveTo(std::int32_t position, const MachineAxis& axis, std::int32_t speed =
 }  // namespace
 
 void CTRL_FollowWasherSwitch() {
-  // Lowering the washer needs no mandate.
   const bool up = Parm("Status.Washer").IsOn(), isFed = IsFedForward();
+  // A washer may rise only with a mandate, and only during a job or a feed forward. It may always go down.
   if (up && !(TWFmandate::Current().Holds() && (JobRuns() || isFed))) return;
-  // A washer that rises for a feed keeps its mandate as long as the feed goes on. So a cover that does not
-  // stop the feed does not stop the washer either.
+  // No stop ends the mandate of a washer that goes down, because lowering it counts as the end of a motion. A
+  // washer that rises for a feed has a mandate for as long as the feed goes on, so a cover that does not stop
+  // the feed does not stop the washer either. A washer that rises for a job has the caller's mandate.
   const TWFmandate ofFeed = TWFmandate::Endless().While(IsFedForward);
   const TWFmandate::Scope scope(!up ? TWFmandate::Endless() : isFed ? ofFeed : TWFmandate::Current());
-  std::ignore = StartMove(ThePlotter->WasherDrv.Axis(), moveAbsolute, up);
+  std::ignore = StartMove(ThePlotter->WasherDrv.Axis(), moveAbsolute, up);  // 1 is up, 0 is down
 }
 
 void CTRL_CleanWasherBlade() {
@@ -58,6 +59,7 @@ void CTRL_CleanWasherBlade() {
 
 void CTRL_StepWiper(int steps, std::int32_t speed) {
   if (CTRL_NeedsHoming()) return;
+  // The wiper wipes towards lower positions of its encoder.
   MoveTo(ThePlotter->WiperEncoderPosition - steps * ThePlotter->wiper.positionUnit,
          ThePlotter->WiperDrv.Axis(), speed);
 }
@@ -79,8 +81,11 @@ void CTRL_HoldRoll(const DriverSlot& roll, bool on) {
 void CTRL_JogFeeder(bool on, int direction, bool isHeld) {
   const MachineAxis feeder = ThePlotter->FeederDrv.Axis();
   std::ignore = SetJog(feeder, on, direction, on ? ThePlotter->feeder.jogSpeed.load() : keepValue);
+  // The feeder gets no power back while its drive has a fault, or in an emergency.
   if (on || !isHeld || feeder.Words().fault != 0 || Plotter.emergencyHalt != 0) return;
-  const TWFmandate::Scope scope{TWFmandate()};  // a stop may have ended the mandate of the press
+  // A jog with speed 0 holds the feeder. This jog gets a new mandate, because a stop may have ended the
+  // mandate that the operator took when he pressed the button.
+  const TWFmandate::Scope scope{TWFmandate()};
   std::ignore = SetJog(feeder, true, direction, 0);
 }
 

@@ -17,8 +17,10 @@ void CTRL_FollowWasherSwitch();
 /// wait for the end, so a job goes on meanwhile.
 void CTRL_CleanWasherBlade();
 
-/// Moves the wiper by `steps` and waits for the end of the move. Positive steps go in the direction in which
-/// the wiper wipes. Does nothing when the machine has to be homed after an emergency.
+/// Moves the wiper by `steps`, and waits for the end of the move. `WiperWords::positionUnit` tells how many
+/// encoder counts a step has. Positive steps go in the direction in which the wiper wipes. `speed` is in the
+/// unit of the wiper's drive, and without it the wiper keeps its speed. Does nothing when the machine has to
+/// be homed after an emergency.
 void CTRL_StepWiper(int steps, std::int32_t speed = keepValue);
 /// Moves the moving roll to a position in the units of its drive, and waits for the end of the move.
 void CTRL_MoveMovingRoll(std::int32_t position);
@@ -27,11 +29,12 @@ void CTRL_HomeMovingRoll();
 
 /// Gives a roll's drive its power, so that the roll is held where it is, or takes the power away.
 void CTRL_HoldRoll(const DriverSlot& roll, bool on);
-/// Jogs the feeder, or ends its jog. With `isHeld` the drive gets its power back after the jog, and holds the
-/// feeder where it is.
+/// Jogs the feeder, a roller between the belt and the winder, or ends its jog when `on` is false. With
+/// `isHeld` the drive gets its power back after the jog, and holds the feeder where it is.
 void CTRL_JogFeeder(bool on, int direction, bool isHeld);
 
-/// Jogs one of the two motors that move the beam of the model Corvina up and down. Does nothing when the
+/// Jogs one of the two motors that move the beam of the model Corvina up and down. `motor` is
+/// DualZaxis::motor1 or motor2, and `direction` is directionForward for the way up. Does nothing when the
 /// machine has to be homed after an emergency.
 void CTRL_JogHeightMotor(int motor, bool on, int direction);
 /// Has the driver of the carriage's height carry out the technician's command `key` (see DualZaxis). `moves`
@@ -39,22 +42,23 @@ void CTRL_JogHeightMotor(int motor, bool on, int direction);
 /// emergency.
 void CTRL_SetUpHeight(std::string_view key, int motor, bool moves);
 
-// The same as in drive_reset.h, for the drive in a slot.
+// These two functions do what their namesakes in drive_reset.h do, for the drive in a slot.
 /// Has the drive forget its error, so that it can move again.
 void CTRL_ResetDrive(const DriverSlot& slot);
 /// Resets the drive and waits until its fault is gone. Returns false and raises an error when the fault
 /// stays.
 [[nodiscard]] bool CTRL_WakeDrive(const DriverSlot& slot);
 
-// Settings that move nothing
+// Settings that begin no motion
 
-/// Makes the belt faster (1) or slower (-1) during a feed, for as long as `step` is not set to 0 again.
+/// Makes the belt faster (`step` is 1) or slower (-1) during a feed. To be called with 0 when the button is
+/// released, because some drives repeat the step until then.
 void CTRL_AdjustFeedSpeed(int step);
-/// Tells the moving roll how fast the media moves in a job, in m/s. The speed at which the roll goes back
-/// depends on that.
+/// Tells the moving roll the mean speed of the media in a job, in m/s. The roll, which swings to and fro,
+/// works out from this how fast it goes back.
 void CTRL_SetMediaSpeed(double metresPerSecond);
 /// Has the safety controller learn which units belong to the machine: those that it finds on its bus now.
 void CTRL_TeachSafetyBus();
 /// Stores a calibration of the meniscus sensor in the ink-supply board: `raw` is what the sensor reads at
-/// `mbar`. Returns false when the board has no memory for that.
+/// `mbar`. Returns false when the board has not stored it, for example because it has no memory for that.
 [[nodiscard]] bool CTRL_StoreMeniscusReference(int raw, int mbar);

@@ -18,11 +18,11 @@
 
 namespace {
 
-constexpr unsigned lastKind = 7;      ///< the highest StartupKind
+constexpr unsigned lastKind = 7;      ///< the highest number that stands for a StartupKind
 constexpr int restartPauseMs = 3000;  ///< between the stop and the new start of a restart
 
 Background homing, restart;  ///< the threads that home and restart the machine
-/// Held while the machine starts or stops, as only one of both may go on at a time.
+/// Locked while the machine starts or stops, because only one start or stop may run at a time.
 std::mutex lifeCycle;
 plat::Shared<bool> isChanging = false;  ///< the machine starts or stops now
 
@@ -35,7 +35,8 @@ bool Exclusively(const auto& change) {
   return result;
 }
 
-/// Stops the machine. `kind` tells which outputs are switched off first.
+/// Stops the machine, and always returns true. `kind` is a StartupKind. It tells whether the units and the
+/// heads' power are switched off first.
 bool Stop(unsigned kind) {
   return Exclusively([kind] {
     homing.cancel.set();
@@ -51,9 +52,12 @@ bool Stop(unsigned kind) {
 void PrepareRestart() {
   homing.cancel.set();
   SetMachineState(MachineStateCode::booting);
+  // The start-up page looks at these two words. While the first is off, the page does not tell of a lost bus.
+  // The second is off until the new start, and meanwhile the page tells of open covers.
   ThePlotter->MotionStarted = false;
   ThePlotter->MotionBusy = false;
   if (ThePanel != nullptr) ThePanel->ShowPage("StartupPage");
+  // On these families the heads are restarted together with the machine.
   if (ModelIs(models::vx4Family | models::vxkFamily)) HEAD_Control(headsRestart);
 }
 
@@ -68,10 +72,10 @@ void RestartThread() {
   Exclusively(StartMachine);
 }
 
-/// Sets the machine's state after a homing: ready, or still in need of one. Some states that have come
-/// meanwhile stay. An emergency stays until its button is released. Maintenance stays, because a ready
-/// machine takes care of its heads by itself. A halt by key stays only after a homing that has succeeded,
-/// because the end of the halt makes the machine ready.
+/// Sets the machine's state after a homing: ready, or still in need of a homing. Some states that have come
+/// during the homing stay. An emergency stays until its button is released. Maintenance stays, because a
+/// ready machine would begin to take care of its heads by itself. A halt by key stays only if the homing has
+/// succeeded. Otherwise the machine needs another homing.
 void SetStateAfterHoming(bool isHomed) {
   using enum MachineStateCode;
   MachineStateCode state = MachineState;
@@ -93,7 +97,7 @@ bool CTRL_Startup(unsigned kind) {
     case startupRestart:
       restart.Begin("restart", PrepareRestart, RestartThread);
       return false;
-    default:
+    default:  // all other kinds up to `lastKind` are stops
       if (kind > lastKind) return false;
       restart.End();
       return Stop(kind);
@@ -114,6 +118,8 @@ bool CTRL_MayHome() {
 
 void CTRL_StartHomingThread() {
   if (!CTRL_MayHome()) return;
+  // CTRL_HomingThread sets MotionBusy as well, but only once the new thread runs. Here the word is set before
+  // this function returns.
   homing.Begin(
       "homing", [] { ThePlotter->MotionBusy = true; }, CTRL_HomingThread);
 }
@@ -134,7 +140,7 @@ void CTRL_HomingThread() {
 }
 
 bool CTRL_HomeMachine() {
-  const TWFmandate::Scope scope;  // one mandate for the whole homing
+  const TWFmandate::Scope scope;  // the whole homing has one mandate, which the next stop ends
   const HomingPermit permit;
   return permit.IsGiven() && CTRL_EndLongFunctions() && HomeAllAxes(homing.cancel) && permit.Complete();
 }

@@ -5,8 +5,10 @@
 
 #include "model/codes/status_codes.h"
 
-// These functions read and switch the machine by the codes of `model/codes/status_codes.h`. Any thread, but
-// the automation cycle uses only codes that don't wait.
+// These functions read and switch the machine by the codes of `model/codes/status_codes.h`. Any thread may
+// call them. But some codes make their caller wait, so the automation cycle must not use those. These are the
+// status codes that read an encoder anew or wait for an answer, as their names or comments tell, and outputs
+// that take time, for example `headsPower`.
 
 /// Returns the status with this code, or 0 for a number that is no code.
 [[nodiscard]] std::int32_t CTRL_GetStatus(StatusCode code);

@@ -14,19 +14,21 @@
 /// then halts the axes itself.
 class STOP_WatchTask final : public UnitTask {
  public:
+  /// Answers the stops that have begun since the last cycle. Ends the mandates to move, and then halts what
+  /// would otherwise go on.
   void Run() override;
 
  private:
   Edge emergency_, carriageCover_, mediaCover_, haltKey_;
 };
 
-/// Stops the machine because the program has failed. This counts as an emergency that never ends. But nobody
-/// cuts the power of the drives here, so every axis is told to stop. Does not wait until the axes stand,
-/// because the automation cycle may be what has failed.
+/// Stops the machine because the program has failed. This counts as an emergency that never ends. But no
+/// emergency button has cut the power of the drives, so every axis is told to stop. Does not wait until the
+/// axes stand, because the automation cycle may be what has failed.
 void CTRL_HaltForGood();
 /// Stops a legacy motion unit before the cycle ends. The unit does not notice the end of the cycle, and would
 /// go on with the motion that it has begun. Returns true when the unit was still moving. The unit has then
-/// lost its master, and the heads have lost their power.
+/// lost its master, which makes it stop, but also takes the heads' power away.
 bool CTRL_HaltLegacyUnit();
 
 /// Returns how many emergencies there have been since the program was started.
@@ -50,14 +52,15 @@ class HomingPermit {
   HomingPermit(const HomingPermit&) = delete;
   HomingPermit& operator=(const HomingPermit&) = delete;
 
-  /// Returns true when the homing may begin. That is not so when a stop has come since the homing was asked
-  /// for, or when nobody has answered an emergency yet. To be asked before the homing begins: when all axes
-  /// have kept their references, the homing gives no command that could be refused.
+  /// Returns true when the homing may begin. Returns false when a stop has come since the homing was asked
+  /// for, or when nobody has answered the last emergency yet. To be asked before the homing begins, because
+  /// the command layer may have nothing to refuse: when all axes have kept their references, the homing gives
+  /// no command.
   [[nodiscard]] static bool IsGiven();
   /// Notes that the machine is homed. Returns false when there was another emergency during the homing.
   [[nodiscard]] bool Complete() const;
   [[nodiscard]] static bool IsHeldByThisThread();
 
  private:
-  const std::uint32_t emergencies_;  ///< how many there had been when the homing began
+  const std::uint32_t emergencies_;  ///< how many emergencies there had been when the homing began
 };

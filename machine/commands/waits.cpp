@@ -15,10 +15,12 @@ bool CycleRuns() {
 
 std::optional<std::size_t> WaitForAny(std::initializer_list<plat::Waitable*> items, int ms) {
   const bool isGuiThread = UI_IsGuiThread();
-  // On other threads, and without a mandate that could be withdrawn, one plain wait is enough.
+  // One plain wait is enough for a thread that has no windows to repaint and no mandate that can be
+  // withdrawn.
   if (!isGuiThread && !TWFmandate::Current().CanBeWithdrawn()) return plat::wait_any(items, ms);
 
-  // Short slices let the GUI thread repaint, and tell soon that the mandate is withdrawn.
+  // The threads that come here wait in short slices, and look in between whether their mandate is withdrawn,
+  // because no event tells of that. The GUI thread spends its slices in UI_Sleep, which repaints the windows.
   constexpr int guiSliceMs = 2, sliceMs = 20;
   const std::int64_t end = plat::ticks_ms() + ms;
   while (true) {
@@ -38,20 +40,21 @@ bool PollUntil(const std::function<bool()>& holds, int stepMs, int limitMs) {
 }
 
 bool WaitOut(int ms, plat::Waitable& cancel) {
-  constexpr int sliceMs = 50;
+  constexpr int sliceMs = 50;  // how often the mandate is looked at, because no event tells of its end
   const TWFmandate mandate = TWFmandate::Current();
   const std::int64_t end = plat::ticks_ms() + ms;
   while (mandate.Holds()) {
     const std::int64_t left = std::max<std::int64_t>(end - plat::ticks_ms(), 0);
     const int slice = static_cast<int>(std::min<std::int64_t>(left, sliceMs));
     if (WaitForAny({&cancel, &ThePlotter->StoppedEvent()}, slice)) break;
-    if (left <= sliceMs) return mandate.Holds();
+    if (left <= sliceMs) return mandate.Holds();  // that was the last slice
   }
   return false;
 }
 
 void ExchangeLock::lock() {
-  const TWFmandate::Scope scope{TWFmandate()};  // with a mandate that is withdrawn the wait would end early
+  // The wait gets a mandate that can't be withdrawn. Otherwise it could end before the lock is free.
+  const TWFmandate::Scope scope{TWFmandate()};
   (void)WaitForAny({&isFree_});
 }
 

@@ -50,8 +50,10 @@ void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent) {
 
 void BindCarriageValvesAndClimate(TWFdrv& board) {
   auto& supply = Plotter.inkSupply;
-  // The board's outputs are wired in two groups, for the inks 1 to 4 and 5 to 8. Each group has the four
-  // valves A first, then the four valves B.
+  // The valves A are at the inlet of the heads, the valves B at the outlet. The board's outputs are wired in
+  // two groups, for the inks 1 to 4 and 5 to 8. Each group has the four valves A first, then the four valves
+  // B. In each call the first number is the output to the first of four valves. The 1 means that the other
+  // valves are at the next outputs.
   board.BindDigitalOutRange(1, 1, std::span(supply.valveA).first(4));
   board.BindDigitalOutRange(5, 1, std::span(supply.valveB).first(4));
   board.BindDigitalOutRange(9, 1, std::span(supply.valveA).last(4));
@@ -71,7 +73,8 @@ int DiameterSensorDistance(const Scaler& diameter) {
 
 void CalibrateDiameterSensor(Scaler& diameter, int distance) {
   // The roll's radius grows by what the distance shrinks. So at the raw value 0, where the surface touches
-  // the sensor, the roll is thicker than its core by twice `distance`.
+  // the sensor, the roll is thicker than its core by twice `distance`. Calibrate takes two points of the
+  // scale, each as a raw value and its diameter.
   diameter.Calibrate(0, 2 * distance + RollUnit::coreDiameter, distance * fullScale / reach,
                      RollUnit::coreDiameter);
 }

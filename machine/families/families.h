@@ -4,12 +4,12 @@
 
 class PLOTTER;
 
-// The functions of single families that are no members of PLOTTER.
+// Functions that each serve only one family of machines, and that are no members of PLOTTER.
 
 /// Makes the drivers and tasks of a legacy machine, in which two PLC units do the work of drives and boards.
 void LEGACY_ConfigureMachine(PLOTTER& plotter);
 
-/// Answers an error of a driver, bus or task on a machine of the VXK family. Resets a drive that the safety
-/// controller has halted, and may reword the error. Returns false when the error is to be dropped. Any
-/// thread.
+/// Decides what becomes of an error that a driver, bus or task has raised on a machine of the VXK family.
+/// Resets a drive that the safety controller has halted. May give the error another text, and returns false
+/// when the error is to be dropped. Any thread may call.
 bool VXK_OnError(PLOTTER& plotter, TWFerrorEvent& event);

@@ -6,14 +6,15 @@
 
 /// The words that only the VX3 uses.
 struct Vx3Words {
-  /// Set once the program has looked at the rolls' dancers after its start. Each roll that hung slack has
-  /// then lost its learned direction.
+  /// Set once the program has looked at the rolls' dancers after its start. A roll whose dancer hung slack
+  /// has then lost its learned direction, because its media may have been changed while the machine was off.
   TWFflag directionsChecked;
 };
 
 /// The words that only the VX4 family uses.
 struct Vx4Words {
-  /// The inputs of one set of keys. Not every set has all of these keys.
+  /// The inputs of one set of keys. Not every set has all of these keys. After the halt key has halted the
+  /// machine, the key `restoreHalt` ends the halt.
   struct Keys {
     TWFflag winderForward, winderReverse, unwinderForward, unwinderReverse;
     TWFflag mediaForward, pause, restoreHalt;
@@ -37,7 +38,7 @@ struct VxkWords {
   /// third is set when the roll is to feed the media, and clear when the roll is only to hold the media back.
   TWFflag unwinderReverse, unwinderForward, unwinderFeed;
 
-  /// Set once all ink traps of the carriages have been dry in this run of the program. Before that, ink in a
-  /// trap is not reported.
+  /// Set once all vacuum traps of the carriages, in which no ink should gather, have been dry in this run of
+  /// the program. Before that, ink in a trap is not reported.
   TWFflag trapWatchArmed;
 };

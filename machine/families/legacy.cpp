@@ -13,7 +13,8 @@
 
 namespace {
 
-/// Adds the unit that moves carriage, belt and heads. One driver stands in the slots of all three axes.
+/// Adds the unit that moves carriage, belt and heads, and the task that pauses a job when the media runs out.
+/// The unit has one driver, which stands in the slots of all three axes.
 void AddMotionUnit(PLOTTER& plotter) {
   constexpr int x = 0, y = 1, z = 2;
   const char* const kind = ModelIs(models::withMotion3Unit) ? "Motion3" : "Motion";
@@ -22,6 +23,8 @@ void AddMotionUnit(PLOTTER& plotter) {
   plotter.XAxis.Set(unit, x);
   plotter.YAxis.Set(unit, y);
   plotter.ZAxis.Set(unit, z);
+  // With this setting the carriage begins no move while the motion unit reports a fault of a drive. The two
+  // models named here work without it.
   unit->SetConfig("CheckDriverFault", {x, !ModelIs({models::VXK, models::ZO6})});
   LEGACY_RegisterMotionErrors(*unit);
   plotter.AddUnitTask<MEDIA_DetectTask>();
@@ -42,11 +45,13 @@ void LEGACY_ConfigureMachine(PLOTTER& plotter) {
   plotter.safety.lineStatus = 1;
   plotter.safety.operational = 1;
 
+  // The options "-no_motion" (`MotionOff`) and "-no_inksupply" run the program without one of the units.
   if (!MotionOff) AddMotionUnit(plotter);
   if (!TheApp->commandLine.Contains("-no_inksupply")) AddInkSupplyUnit(plotter);
   if (ModelIs(models::withLegacyWasher)) {
-    // The washer has no device of its own: the motion unit raises and lowers it.
-    plotter.Install(plotter.WasherDrv, std::make_shared<Legacy_WasherUnit>("Washer", 0));
+    // The washer has no device of its own: the motion unit raises and lowers it. The task lowers the washer
+    // when it has not been needed for some time.
+    plotter.Install(plotter.WasherDrv, std::make_shared<Legacy_WasherUnit>("Washer", /*id=*/0));
     plotter.AddUnitTask<WASHER_TimerTask>();
   }
 }

@@ -14,7 +14,8 @@
 
 namespace {
 
-/// Adds a servo drive and names the dictionary that it is to have.
+/// Adds a servo drive and names the dictionary that it is to have. With "EnableAnticipation" the wait for a
+/// move may end shortly before the motor has arrived.
 TWFdrv& AddServo(PLOTTER& plotter, DriverSlot& slot, const char* name, int node, const char* dictionary) {
   TWFdrv& drive = *plotter.Install(
       slot, LXM32::CreateLXM32i(name, node, plotter.NodeAddress(node), "EnableAnticipation"));
@@ -22,6 +23,7 @@ TWFdrv& AddServo(PLOTTER& plotter, DriverSlot& slot, const char* name, int node,
   return drive;
 }
 
+/// Adds the servo drive that moves the carriage.
 void AddCarriageDrive(PLOTTER& plotter) {
   TWFdrv& drive = AddServo(plotter, plotter.XAxis, "Xaxis", 11, "DeviceConfigs/VX3-X-01.ccr");
   SetUpCarriageDrive(drive);
@@ -40,14 +42,18 @@ void AddCarriageDrive(PLOTTER& plotter) {
   axis.maxJogSpeed = 150;
   axis.moveAcc = axis.moveDec = 20000;
   axis.encoderRefresh = 250;
+  // The ramps in `motion` replace those of the axis whenever the motion parameters are applied.
   plotter.motion.xAcceleration = plotter.motion.xDeceleration = 20000;
 }
 
+/// Adds the servo drive that moves the belt.
 void AddBeltDrive(PLOTTER& plotter) {
   constexpr int maxJogPercent = 50;
   const bool isMotorOnTheRight = Parm("Motion.Belt.VX3MotorLocation").IsOn();
   TWFdrv& drive = AddServo(plotter, plotter.YAxis, "Yaxis", 12,
                            isMotorOnTheRight ? "DeviceConfigs/VX3-YR-01.ccr" : "DeviceConfigs/VX3-YL-01.ccr");
+  // The emergency button and the covers of the VX3 switch one input, `carriageHalt`. So this word halts the
+  // belt, too.
   SetUpBeltDrive(drive, Plotter.carriageHalt, maxJogPercent);
 
   // Ramps are in rpm per second, `encoderRefresh` is in ms.
@@ -71,19 +77,20 @@ TWFdrv& AddInverter(PLOTTER& plotter, DriverSlot& slot, RollUnit& roll, const ch
 }
 
 /// Adds the unwinder's inverter. The dryer, the vacuum plate, and the keys for feed and pause are connected
-/// to the same inverter. `holdsTemperature`: the dryer's heater is connected to the analog output, else to a
-/// relay.
+/// to the same inverter. `holdsTemperature` is true for a dryer that holds a set temperature. The heater of
+/// such a dryer is connected to the inverter's analog output, the heater of any other dryer to a relay.
 void AddUnwinderAndDryer(PLOTTER& plotter, bool holdsTemperature) {
   constexpr int fullScale = 10000;  // raw value of a full analog output or input
   DryerWords& dryer = plotter.dryer;
   TWFdrv& inverter = AddInverter(plotter, plotter.UnwinderDrv, plotter.unwinder, "Unwinder", 14,
                                  "DeviceConfigs/VX3-U-02.ccr");
-  inverter.BindDigitalInNamed(4, Plotter.thermalSwitch, "Thermal switch");
+  inverter.BindDigitalInNamed(4, Plotter.thermalSwitch, "Thermal switch");  // of the dryer
   inverter.BindDigitalInNamed(5, Plotter.buttons.mediaForward, "Media fwd button");
   inverter.BindDigitalInNamed(6, Plotter.buttons.pause, "Pause button");
   if (holdsTemperature) {
     inverter.BindAnalogOutNamed(1, dryer.analogHeater.RawPtr(), "Dryer");
-    // The heater is either off or on: the value 1 gives the full output.
+    // The heater is only switched off or on, although its output is analog. So the value 0 gives no output,
+    // and the value 1 the full output.
     dryer.analogHeater.Calibrate(0, 0, 1, fullScale);
   } else {
     inverter.BindDigitalOut(1, dryer.heater);
@@ -115,11 +122,12 @@ void AddWinderAndWiper(PLOTTER& plotter) {
 
 void PLOTTER::ConfigureVX3() {
   const bool holdsTemperature = MODEL_GetOption() == dryerTemperatureControlled;
-  directCan = true;  // NodeAddress gives the addresses on the computer's own CAN bus
+  directCan = true;  // has NodeAddress return addresses on the computer's own CAN bus
   // The machine has no safety controller, so these words are set as a working controller would set them.
   safety.lineStatus = safety.operational = 1;
 
-  // PMU is the ink's pressure unit, ISS the ink supply. One board serves both.
+  // PMU is the ink's pressure unit, ISS the ink supply. One board serves both. The empty address stands for
+  // the board's usual one.
   if (Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()) AddPmuIss({}, /*externalAir=*/false);
   if (Parm("Devices.Enable.Carriage_IOB183").IsOn()) AddCarriage(/*withZAxis=*/true);
   if (Parm("Devices.Enable.Xaxis").IsOn()) AddCarriageDrive(*this);

@@ -6,14 +6,19 @@
 #include "model/words/wiper_request.h"
 #include "platform/threads/wait.h"
 
+/// Carries out a requested move, which is one turn from the wiper's down position (`home`) round to the same
+/// place. Also switches the wiper off at a stop.
 void VX3_WiperCycleTask::Run() {
-  // The longest times for the wiper to leave its down position and to come back there. Then the pauses after
-  // a move and after a jog, before the wiper takes a new request.
+  // The first two times are the longest for the wiper to leave its down position and to come back there. A
+  // move that takes longer is ended, but whoever waits for the move is not told that it has failed. The other
+  // two times are the pauses after a move and after a jog, in which the wiper takes no new request.
   constexpr int longestDepartureMs = 2000, longestTurnMs = 10000, afterMoveMs = 100, afterJogMs = 250;
   const bool isHome = Plotter.wiper.home;
+  // `Plotter.wiper.jog` is the word of the wiper's relay. It is set during a move as well as during a jog.
+  //
   // A stop cuts the wiper's power but leaves the relay on, so the wiper would go on when the power comes
   // back. Therefore the relay is switched off when a stop has ended the mandate of the jog or move. While the
-  // wiper stands, the mandate is taken anew in each cycle.
+  // wiper stands, the mandate is taken anew in each cycle. So a jog has a mandate from just before its start.
   if (Plotter.wiper.jog == 0) mandate_ = TWFmandate();
   if (!mandate_.Holds()) {
     Plotter.wiper.jog = 0;
@@ -44,7 +49,9 @@ void VX3_WiperCycleTask::Run() {
   }
 }
 
-/// Begins a requested move, if no stop has ended its mandate, or notes the end of a jog.
+/// Called while no move is under way. Begins a requested move. If a stop has already ended the mandate of the
+/// request, the move ends without having begun. After a jog, begins the pause in which the wiper takes no
+/// request.
 void VX3_WiperCycleTask::AwaitRequest() {
   if (Plotter.wiper.moveRequest) {
     mandate_ = WiperMandate.get();
@@ -56,7 +63,7 @@ void VX3_WiperCycleTask::AwaitRequest() {
   if (manualJog_.Changes(jogs) && !jogs) state_.Go(State::jogEnd);
 }
 
-/// Switches the relay off. The move counts as done after a moment.
+/// Switches the wiper's relay off. The move counts as done after a short pause.
 void VX3_WiperCycleTask::EndMove() {
   Plotter.wiper.jog = 0;
   state_.Go(State::moveEnd);

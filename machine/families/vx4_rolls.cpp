@@ -14,15 +14,18 @@
 
 namespace {
 
-// The CAN nodes of the rolls' drives. The third is the feeder's or the front winder's.
+// The CAN nodes of the rolls' drives. The third node is the feeder, or the front winder on a machine that has
+// one.
 constexpr int unwinderNode = 14, winderNode = 15, thirdNode = 16;
-// Revolutions of the motor for one of the roll.
+// Revolutions of the motor for one revolution of the roll, in a roll module and in the feeder.
 constexpr double moduleGearRatio = 45, feederGearRatio = 30;
-constexpr std::int32_t winderCurrentLimit = 3700;  // in tenths of the drive's unit of current
+// The highest current of a winder's motor, in tenths of the unit in which the drive takes its current limit.
+constexpr std::int32_t winderCurrentLimit = 3700;
 
 // The analog inputs of a roll module's drive.
 constexpr int dancerInput = 11, diameterInput = 12;
-// The raw values of a roll module's dancer when the web is tight.
+// The raw values of a roll module's dancer when the web is tight. The feeder's dancer has the same value as
+// the winder's.
 constexpr int unwinderTight = 9500, winderTight = 9200;
 
 /// Returns the address of a drive in a roll module. The modules are connected to the gateway's second line,
@@ -32,7 +35,7 @@ std::string ModuleAddress(int node) {
 }
 
 /// Makes the settings that all rolls' drives have in common. `acceleration` is that of a jog, in rpm per
-/// second.
+/// second. The drive sends its position at most once in `encoderRefreshMs` milliseconds.
 void SetUpRollDrive(TWFdrv& drive, std::int32_t acceleration, int encoderRefreshMs) {
   drive.BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive.SetConfig("EncoderScaling", {1, countsPerMotorRevolution});
@@ -53,7 +56,7 @@ void SetUpWinderDrive(TWFdrv& drive, int encoderRefreshMs) {
   drive.axes[0].currentLimit = winderCurrentLimit;
 }
 
-/// `ratio`: revolutions of the motor for one of the roll.
+/// Notes the gear of a roll. `ratio` tells how often the motor turns for one turn of the roll.
 void SetGear(RollUnit& roll, double ratio) {
   roll.gearRatio = ratio;
   roll.countsPerRevolution = plat::clamp_to_integer<std::int32_t>(countsPerMotorRevolution * ratio);
@@ -69,6 +72,7 @@ void SetMotorDictionaries(TWFdrv& drive, const char* ofSmallMotor, const char* o
 
 // The parts of a roll module. Keys, dancer and diameter sensor are connected to the module's drive.
 
+/// Adds the drive of a roll module, and names the dictionary that the drive is to have.
 TWFdrv& AddModuleDrive(PLOTTER& plotter, DriverSlot& slot, const char* name, int node,
                        const char* dictionary) {
   TWFdrv& drive = *plotter.Install(slot, LXM32::CreateLXM32M(name, node, ModuleAddress(node)));
@@ -84,6 +88,8 @@ void BindJogKeys(TWFdrv& drive, TWFflag& forward, TWFflag& reverse) {
 /// Binds the dancer, which reads 0 % when the web is tight and 100 % when it hangs down.
 void BindDancer(TWFdrv& drive, Scaler& dancer, int rawWhenTight) {
   drive.BindAnalogInNamed(dancerInput, dancer.RawPtr(), "Dancer");
+  // The roll is steered by the dancer's place in this raw range (Scaler::Percent). The scale below gives the
+  // dancer's value (Scaler::GetValue), which tells when the media is too tight or too slack.
   dancer.SetRange(0, 10000);
   dancer.Calibrate(0, 100, rawWhenTight, 0);
 }
@@ -127,8 +133,9 @@ void AddBigUnwinder(PLOTTER& plotter) {
   BindDancer(drive, plotter.unwinder.dancer, unwinderTight);
 }
 
-/// Adds the module with two unwinders, of which the operator selects one. They share a dancer, which is
-/// connected to the first unwinder's drive, as is the selector.
+/// Adds the module with two unwinders, which are called "Unwinder 1000" and "Unwinder 500" after their sizes
+/// in mm. The operator selects one of them by a selector. The dancer and the jog keys serve the unwinder that
+/// is selected, whichever drive they are connected to.
 void AddDualUnwinder(PLOTTER& plotter) {
   Vx4Words::Keys& keys = plotter.vx4.moduleKeys;
   TWFdrv& large = AddUnwinderModule(plotter, plotter.DualUnwinderDrv[DualUnwinderWords::roll1000],
@@ -139,13 +146,15 @@ void AddDualUnwinder(PLOTTER& plotter) {
   large.BindDigitalInNamed(12, keys.mediaForward, "Rear Media fwd");
   large.BindDigitalInNamed(13, keys.pause, "Rear Pause");
 
+  // The machine's winder has the same node number as "Unwinder 500", but on another CAN line. The dictionary
+  // is also that of a big roll's winder.
   DriverSlot& smallSlot = plotter.DualUnwinderDrv[DualUnwinderWords::roll500];
   TWFdrv& small =
       AddUnwinderModule(plotter, smallSlot, "Unwinder 500", winderNode, "DeviceConfigs/VX4'16-WB-01.ccr");
   BindDiameter(small, plotter.Unwinder500Diameter, "Motion.Unwinder500.DiamSensDistance");
   BindJogKeys(small, keys.unwinderForward, keys.unwinderReverse);
 
-  // The slot needs a drive until the task ROLL_ControlTask has read the selector in its first cycle.
+  // `UnwinderDrv` needs a drive until the task ROLL_ControlTask has read the selector in its first cycle.
   plotter.UnwinderDrv.Set(smallSlot.Get());
 }
 
@@ -195,7 +204,8 @@ void AddWinder(PLOTTER& plotter, BuiltinRolls rolls) {
   rolls == BuiltinRolls::bigRoll ? AddBigWinder(plotter) : AddStandardWinder(plotter);
 }
 
-/// Adds the front winder. Only one of the machine's two winders works at a time.
+/// Adds the front winder. Only one of the machine's two winders works at a time. So both use the dancer and
+/// the gear that `plotter.winder` holds.
 void AddFrontWinder(PLOTTER& plotter) {
   Vx4Words::Keys& keys = plotter.vx4.frontWinderKeys;
   TWFdrv& drive = *plotter.Install(plotter.FrontWinderDrv,
@@ -219,7 +229,7 @@ void AddFeeder(PLOTTER& plotter, double fullSpeed) {
   BindDancer(drive, plotter.feeder.dancer, winderTight);
   SetUpRollDrive(drive, ROLL_FeederManager::jogAcceleration, /*encoderRefreshMs=*/1000);
   SetGear(plotter.feeder, feederGearRatio);
-  // The feeder jogs as fast as the belt: at the same percentage of its full speed.
+  // The feeder jogs at the same percentage of its full speed as the belt.
   plotter.feeder.jogSpeed =
       plat::clamp_to_integer<std::int32_t>(fullSpeed * Parm("Motion.Belt.JogSpeed").GetInt() / 100);
 }
@@ -233,6 +243,7 @@ void VX4_AddRolls(PLOTTER& plotter, double beltGearRatio) {
   if (Parm("Devices.Enable.Unwinder").IsOn()) AddUnwinder(plotter, rolls);
   if (Parm("Devices.Enable.Winder").IsOn()) AddWinder(plotter, rolls);
   if (Parm("Devices.Enable.FrontWinder").IsOn()) AddFrontWinder(plotter);
+  // The selector's word is stored, so the machine begins with the winder that was selected last.
   const bool usesFront = Plotter.winder.selector == selectFrontWinder;
   plotter.ActiveWinderDrv.Set((usesFront ? plotter.FrontWinderDrv : plotter.WinderDrv).Get());
   if (Parm("Devices.Enable.Feeder").IsOn()) AddFeeder(plotter, feederSpeed);

@@ -10,9 +10,9 @@
 
 class PLOTTER;
 
-/// Serves the operator's keys for feed, pause, halt and restore. A short press of the feed key feeds the
-/// media forward, a long press backward. While the media is fed, the rolls' keys make the belt faster or
-/// slower.
+/// Serves the operator's keys for feed, pause and halt, and the restore key, which ends a halt. A short press
+/// of the feed key feeds the media forward, a long press backward. While the media is fed, the rolls' keys
+/// make the belt faster or slower.
 class VX4_MediaMoveTask final : public UnitTask {
  public:
   explicit VX4_MediaMoveTask(PLOTTER& plotter) : plotter_(plotter) {}
@@ -36,7 +36,7 @@ class VX4_MediaMoveTask final : public UnitTask {
   int speedStep_ = 0;  ///< what the belt's drive was told last: 1 faster, -1 slower, 0 keep the speed
   HeldKey feedKey_;
   /// Taken when the feed key is pressed. The press acts later, when the key is released or has been held for
-  /// long, so a stop between them takes its effect away.
+  /// long. A stop in the meantime ends the mandate, and then the press begins no feed.
   TWFmandate pressMandate_;
   Edge pause_;
   /// The machine's state that the restore key brings back.
@@ -54,7 +54,8 @@ class VX4_VacuumZonesTask final : public UnitTask {
   const bool isWide_;
 };
 
-/// Raises an error when the phases of the power supply are out of sequence.
+/// Raises an error when the phases of the power supply are out of sequence, but only once in a run of the
+/// program.
 class VX4_PhaseCheckTask final : public UnitTask {
  public:
   explicit VX4_PhaseCheckTask(PLOTTER& plotter) : plotter_(plotter) {}
@@ -65,9 +66,9 @@ class VX4_PhaseCheckTask final : public UnitTask {
   IntervalTimer timer_;
 };
 
-/// Switches the vacuum of an external feeder, which is connected to the outputs of the dryer's fan and
-/// heater. When the vacuum is switched on, a winder whose direction is not known is jogged until the
-/// direction is learned.
+/// Switches the vacuum of the external feeder that stands at the winder. On a machine with such a feeder, the
+/// outputs of the dryer's fan and heater switch this vacuum. When the vacuum is switched on, a winder whose
+/// direction is not known is jogged until the direction is learned.
 class VX4_ExternalFeederTask final : public UnitTask {
  public:
   explicit VX4_ExternalFeederTask(PLOTTER& plotter) : plotter_(plotter) {}
@@ -81,6 +82,6 @@ class VX4_ExternalFeederTask final : public UnitTask {
 
   PLOTTER& plotter_;
   bool isLearning_ = false;  ///< the winder is jogged to learn its direction
-  TWFmandate mandate_;       ///< taken when that jog began; a stop ends the mandate and so the jog
+  TWFmandate mandate_;       ///< taken when the learning jog began; a stop ends the mandate and so the jog
   IntervalTimer learningTimer_;
 };

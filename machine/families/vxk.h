@@ -14,7 +14,7 @@ enum VxkUnit : int {
   vxkZMotor2 = 213,
   vxkUnwinder = 214,
   vxkRollMotor = 20012,
-  vxkEdgeMotor = 20016,
+  vxkEdgeMotor = 20016,  ///< the motor of the widener, which spreads the media
 };
 
 /// Adds the safety controller, and the task that halts the machine when a cover is open.

@@ -11,11 +11,15 @@ void PLOTTER::AddKeypad() {
   // A button or selector of the keypad has one or two contacts: "9.2" is the second one of button 9.
   struct Contact {
     std::string number;
-    const char* name;                 // as the monitors show the contact
-    TWFflag* word = nullptr;          // is set while the contact is pressed
-    TWFflag* secondSource = nullptr;  // a word that presses the contact, too
+    const char* name;  // as the monitors show the contact
+    // Set while the contact is pressed. Null for a contact that only gives one of the commands below.
+    TWFflag* word = nullptr;
+    // The word of another key or button for the same purpose, such as a key at the washer. While this word is
+    // set, the contact counts as pressed, too.
+    TWFflag* secondSource = nullptr;
   };
   auto& buttons = Plotter.buttons;
+  // "EL" in a name means the widener, a unit that spreads the media.
   const Contact contacts[] = {
       {"1.1", "Media feed", nullptr, &Plotter.washer.beltMove},
       {"5.1", "Pause", nullptr, &media.pauseInput},
@@ -35,14 +39,15 @@ void PLOTTER::AddKeypad() {
       {"11.2", "EL Jog Fwd", &buttons.widenerForward},
       {"3.1", "EL CenteringAutoEn", &buttons.centering},
   };
-  // The commands that the keypad gives to the main panel. An event without a contact's number is that of
-  // either contact.
+  // The commands that the keypad gives to the main panel. An event such as "OnChange:9" names no contact, so
+  // it stands for both contacts of its button. After a long press of contact 1.1 the panel gets only the
+  // command of "OnLongPress:1.1", and not that of "OnPress:1.1" as well.
   static constexpr std::pair<const char*, MachineKey> actions[] = {
       {"OnPress:1.1", keyMediaForward},      //
       {"OnLongPress:1.1", keyMediaReverse},  //
       {"OnPress:5.1", keyPause},             //
       {"OnChange:9", keyBeltSpeed},          //
-      {"OnChange:2", keyIntroductionMode},   //
+      {"OnChange:2", keyIntroductionMode},   // the selector of the moving roll's mode
       {"OnPress:10.1", keyPressureRoll},     //
       {"OnChange:4", keyUnwinderDirection},
   };

@@ -1,5 +1,5 @@
-// The VXK family's safety controller, which stops the drives by itself, and what becomes of the errors that
-// the drives raise then.
+// The configuration of the VXK family's safety controller. This controller stops the drives by itself, so
+// this file also decides what becomes of the errors that the drives then raise.
 
 #include <algorithm>
 #include <cstdlib>
@@ -18,7 +18,8 @@
 
 namespace {
 
-/// An emergency button or a cover that is connected to the safety controller.
+/// An emergency button or a cover that is connected to the safety controller. The laser barrier counts as a
+/// cover, and so do the "restore" buttons, which the operator has to press.
 struct Guard {
   std::uint8_t input;  ///< the number of the controller's input
   CoverKind kind;
@@ -36,6 +37,7 @@ constexpr Guard emergencyButtons[] = {
     {6, coverNone, "EMCY RearRight", "<Emergency from rear right button>"},
 };
 
+// When several covers of one kind are open, the panel names the first one in this list.
 constexpr Guard covers[] = {
     {9, coverOfCarriage, "Lower right", "<Lower right door open>"},
     {10, coverOfCarriage, "Upper right", "<Upper right window open>"},
@@ -56,7 +58,7 @@ constexpr Guard covers[] = {
 struct Device {
   int index;
   const char* failureText;
-  const char* input = nullptr;         ///< the controller's word for the unit; null when nobody watches it
+  const char* input = nullptr;  ///< the controller's word for the unit; null when nobody watches the unit
   std::array<const char*, 3> texts{};  ///< for the emergency of the unit, and of its two buttons
   int offDelayMs = 0;                  ///< an alarm of the unit counts for this time after its end
 };
@@ -77,11 +79,12 @@ constexpr Device devices[] = {
     {7, "<External unit 7 failure>"},
 };
 
-/// Binds the controller's words and channels, except those of the buttons, covers and external units.
+/// Binds the controller's words and channels, except those of the emergency buttons, covers and external
+/// units.
 void BindSignals(PLOTTER& plotter, FLEXI& controller) {
   SafetyWords& safety = plotter.safety;
   controller.BindAxisInput("Global EMCY", Plotter.emergencyHalt);
-  controller.BindAxisInput("Global EMCY", safety.globalEmergency);
+  controller.BindAxisInput("Global EMCY", safety.globalEmergency);  // nothing in the program reads this copy
   controller.BindAxisInput("Restart Enabled", safety.restartEnabled);
   controller.BindAxisInput("FlexiLine Status", safety.lineStatus);
   controller.BindAxisInput("FlexiLine Teach Required", safety.teachRequired);
@@ -105,7 +108,7 @@ void BindSignals(PLOTTER& plotter, FLEXI& controller) {
   controller.BindDigitalInNamed(40, plotter.ServiceButtonInput, "ServiceButton");
   controller.BindDigitalInNamed(42, safety.foldSwitch, "Fold Switch");
   if (TheApp->debugAutomation) {
-    plotter.phasesOk = 1;  // the program runs without boards, so no input would tell this
+    plotter.phasesOk = 1;  // the program runs without boards, so no input tells that the phases are right
   } else {
     controller.BindDigitalInNamed(36, plotter.phasesOk, "Phases OK");
   }
@@ -126,7 +129,9 @@ void BindGuards(SafetyWords& safety, FLEXI& controller) {
     BindGuard(controller, button, *record++);
   }
 
-  constexpr int closingMs = 3000;  // a cover's `delay` shows it as closed after this time
+  // A cover's `delay` would show the cover as closed only after this time. But nothing in the program reads
+  // `delay`, so a closed cover counts as closed at once.
+  constexpr int closingMs = 3000;
   auto record = safety.covers.begin();
   for (const Guard& cover : covers) {
     if (cover.sinceVersion > Parm("Options.SafetyPLCvers").GetInt()) continue;
@@ -134,7 +139,8 @@ void BindGuards(SafetyWords& safety, FLEXI& controller) {
     BindGuard(controller, cover, *record++);
     ERR_Register2(errorSafetyController, safetyInput, cover.input, cover.text, errorContinueButton);
   }
-  // The covers' list ends here. An earlier start of the machine may have filled more records.
+  // A record with the input 0 ends the list of the covers. An earlier start of the machine may have filled
+  // more records than this one.
   for (; record != safety.covers.end(); ++record) record->input = 0;
 }
 
@@ -146,13 +152,13 @@ void BindDevices(SafetyWords& safety, FLEXI& controller) {
     if (device.input == nullptr) continue;
     controller.BindAxisInput(device.input, record.status);
     for (std::size_t i = 0; i < device.texts.size(); ++i) record.texts[i] = device.texts[i];
-    record.delay.SetOffDelay(device.offDelayMs);
+    record.delay.SetOffDelay(device.offDelayMs);  // an alarm of the unit counts for this time after its end
     ERR_Register1(errorSafetyController, device.index, device.failureText, errorContinueButton);
   }
 }
 
-/// Returns the slot of the driver with that id, or null for a driver that the safety controller does not
-/// halt.
+/// Returns the slot of the driver with the id `unit`, or null for a driver that the safety controller does
+/// not halt.
 const DriverSlot* SlotOf(const PLOTTER& plotter, int unit) {
   switch (unit) {
     case vxkXAxis:
@@ -164,7 +170,7 @@ const DriverSlot* SlotOf(const PLOTTER& plotter, int unit) {
     case vxkZMotor2:
       return &plotter.ZAxis;
     case vxkRollMotor:
-    case vxkEdgeMotor:
+    case vxkEdgeMotor:  // the driver of the moving roll also has the widener's motor
       return &plotter.PressureRollDrv;
     case vxkUnwinder:
       return &plotter.UnwinderDrv;
@@ -173,17 +179,19 @@ const DriverSlot* SlotOf(const PLOTTER& plotter, int unit) {
   }
 }
 
-/// Returns true when the axis was running as its halt began. `speed` alone does not tell, because the drive
-/// reports the halt only when the motor stands.
+/// Returns true when the axis was running as its halt began. The present `speed` alone does not tell that,
+/// because the drive reports the halt only when the motor stands. So `stopSpeed` is read as well, which is
+/// the speed at the beginning of the halt.
 bool WasRunning(const TWFaxis& axis) {
   constexpr int creepingRpm = 20;  // up to this speed the axis counts as standing
   const std::int64_t now = axis.speed, before = axis.stopSpeed;
   return std::max(std::abs(now), std::abs(before)) > creepingRpm;
 }
 
-/// Answers the error of a drive that has been halted. Resets the drive, and returns false to drop the error.
-/// Only two errors are not dropped but reworded, because they spoil a print: that of a running carriage, and
-/// that of the carriage's height.
+/// Answers the error of a drive that the safety controller has halted, for example because a cover is open.
+/// Such a halt is no fault, so the drive is reset, and false is returned to drop the error. Only two errors
+/// are kept, with another text, because they spoil a print: that of a running carriage, and that of the
+/// carriage's height. For the height it does not matter whether the drive was running.
 bool OnDriveHalted(const PLOTTER& plotter, TWFerrorEvent& event) {
   TWFlogger::Printf(AutomatLog(), "VXK_OnError: unit=%d code=%d", event.unit, event.code);
   const DriverSlot* const slot = SlotOf(plotter, event.unit);
@@ -213,10 +221,10 @@ bool VXK_OnError(PLOTTER& plotter, TWFerrorEvent& event) {
     return OnDriveHalted(plotter, event);
 
   // The washer's valves lose their supply in an emergency, and also when somebody pulls the washer's drawer
-  // out. Then this error is no fault.
+  // out. Then this error is no fault, and is dropped.
   constexpr int actuatorSupplyLow = 0x3320;
   if (event.code == errorDriver && event.unit == vxkWasherControl && event.sub1 == actuatorSupplyLow) {
-    return Plotter.emergencyHalt == 0 && Plotter.washer.WasherInInput != 0;
+    return Plotter.emergencyHalt == 0 && Plotter.washer.WasherInInput != 0;  // the drawer is in position
   }
   return true;
 }

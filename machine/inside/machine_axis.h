@@ -1,7 +1,7 @@
 #pragma once
 
-// What a slot hands out to machine control alone. All other code moves axes through the commands, which have
-// interlocks, look at the caller's mandate and reset the drive.
+// A slot hands out these types to machine control alone, because they can move an axis. All other code moves
+// axes through the commands, which have interlocks, look at the caller's mandate and reset the drive.
 
 #include "machine/driver_slot.h"
 
@@ -24,14 +24,15 @@ struct MachineAxis {
   /// as they are. Begins nothing for a thread whose mandate has ended.
   void Jog(bool on, int direction = keepValue, std::int32_t speed = keepValue, std::int32_t acc = keepValue,
            std::int32_t dec = keepValue) const;
-  /// Has the driver reset the axis in the next cycle.
+  /// Has a servo drive stop a motion that turns its motor. The motion then fails. Other devices ignore this
+  /// request.
   void RequestReset() const;
 
   TWFdrvPtr driver;
   int index = 0;
 };
 
-/// A driver as a slot hands it out to machine control. Null when there is none.
+/// A driver as a slot hands it out to machine control. Null when the slot is empty.
 struct MachineDriver : TWFdrvPtr {
   explicit MachineDriver(TWFdrvPtr driver) : TWFdrvPtr(std::move(driver)) {}
 };

@@ -29,7 +29,7 @@ void DryerHeater::RunDutyCycle() {
 }
 
 DryerHeater::Media DryerHeater::WatchBelt() {
-  if (!plotter_.YAxis.Axis().Words().ended) {
+  if (!plotter_.YAxis.Axis().Words().ended) {  // `ended` is set while no motion of the belt is under way
     standstill_.Reset();
     Enable();
     return Media::moves;
@@ -45,15 +45,18 @@ DryerHeater::Media DryerHeater::WatchBelt() {
 void VX3_DryerTask::Run() {
   if (thermalSwitch_.Rises(Plotter.thermalSwitch))
     TheApp->RaiseErrorArg(errorDryer, dryerThermalProtection, {});
+  // WatchBelt may enable the heater again below. So it is disabled in each cycle in which the switch is
+  // tripped, before the heater could go on.
   if (Plotter.thermalSwitch) heater_.Disable();
+  // The machine's settings tell whether the dryer holds a set temperature or runs at a share of its power.
   holdsTemperature_ ? HoldTemperature() : heater_.RunDutyCycle();
   heater_.WatchBelt();
-  // The heater of a dryer that holds a temperature hangs on an analog output, which gets 0 or 1.
+  // The heater of a dryer that holds a temperature is switched by an analog output, which gets 0 or 1.
   if (holdsTemperature_) plotter_.dryer.analogHeater.SetInt(plotter_.dryer.heater);
 }
 
 void VX3_DryerTask::HoldTemperature() {
-  // All in °C.
+  // These three values are in °C.
   constexpr double lowestReading = 2;  // a lower reading means that the sensor has failed
   constexpr double turn = 0.2;         // the temperature has turned when it is this far from its last extreme
   constexpr double band = 0.4;         // how far from the set point the heater may already be switched
@@ -63,6 +66,7 @@ void VX3_DryerTask::HoldTemperature() {
   const bool hasSensorFailed = temperature < lowestReading;
   if (sensorFailure_.Rises(hasSensorFailed)) TheApp->RaiseErrorArg(errorDryer, dryerTemperatureSensor, {});
 
+  // While nobody asks for the dryer, its heater is enabled again, so that it can go on with the next request.
   if (!Plotter.dryer.request) heater_.Enable();
   const bool mayHeat = Plotter.dryer.request && heater_.IsEnabled() && !hasSensorFailed;
   const bool isNewSetPoint = std::exchange(setPoint_, setPoint) != setPoint;
@@ -74,7 +78,7 @@ void VX3_DryerTask::HoldTemperature() {
   // The heater goes on when the air is cooling down, and is less than `band` above the set point. It goes off
   // when the air is warming up, and is less than `band` below the set point. So the heater can be switched a
   // little before the air has the temperature of the set point.
-  peak_ = std::max(peak_, temperature);
+  peak_ = std::max(peak_, temperature);  // since the heater was last switched
   trough_ = std::min(trough_, temperature);
   if (!dryer.heater && temperature < peak_ - turn && temperature < setPoint + band) {
     TWFlogger::Printf(AutomatLog(), "Dryer ON %.2f°)", temperature);
@@ -107,12 +111,16 @@ void VX4_DryerIrTask::VX4_DryerTask() {
   if (heaterSwitch_.Rises(dryer.heaterThermalSwitch)) {
     TheApp->RaiseErrorArg(errorDryer, dryerHeaterThermalProtection, {});
   }
+  // WatchBelt may enable the heater again below. So it is disabled in each cycle in which a switch is
+  // tripped, before the heater could go on.
   if (dryer.fanThermalSwitch || dryer.heaterThermalSwitch) heater_.Disable();
 
   heater_.RunDutyCycle();
-  // The external dryer follows the request at once, but like the heater it stays off at media that has stood
-  // for the stop delay.
+  // The external dryer is on while somebody asks for the dryer. But like the heater it goes off when the
+  // media has stood for the stop delay. It may go on again when the belt moves, or with the next request.
   if (!Plotter.dryer.request) isExternalEnabled_ = true;
+  // WatchBelt returns `hasStoodTooLong` when the stop delay has just passed. In all other cycles in which the
+  // belt stands, it returns `stands`, which changes nothing for the external dryer.
   if (const auto media = heater_.WatchBelt(); media != DryerHeater::Media::stands) {
     isExternalEnabled_ = media == DryerHeater::Media::moves;
   }

@@ -10,7 +10,8 @@ class PLOTTER;
 
 /// Switches the heater of the machine's own dryer. The heater goes on only while it is enabled. A thermal
 /// switch that has tripped disables the heater, and so does media that has stood under the heater for the
-/// stop delay. The heater is enabled again when the belt moves or nobody asks for the dryer. Cycle thread.
+/// stop delay. The heater is enabled again when the belt moves or nobody asks for the dryer. But a thermal
+/// switch that is still tripped disables the heater anew in each cycle, before it can go on. Cycle thread.
 class DryerHeater {
  public:
   explicit DryerHeater(PLOTTER& plotter) : plotter_(plotter) {}
@@ -22,8 +23,8 @@ class DryerHeater {
   void Disable();
 
   /// Runs the heater at a share of its power: in every 30 s the heater is on for the percentage that
-  /// `Plotter.dryer.power` tells. Switches the heater off and enables it while nobody asks for the dryer. To
-  /// be called in each cycle.
+  /// `Plotter.dryer.power` tells. While nobody asks for the dryer the heater is off, but enabled, so that it
+  /// can go on with the next request. To be called in each cycle.
   void RunDutyCycle();
   /// What the media under the heater does, as WatchBelt finds it.
   enum class Media {
@@ -39,12 +40,12 @@ class DryerHeater {
  private:
   PLOTTER& plotter_;
   bool isEnabled_ = true;
-  /// The timers of the heater's share of power, and of the time that the belt has stood.
+  /// `duty_` measures how long the heater has been on or off, and `standstill_` how long the belt has stood.
   IntervalTimer duty_, standstill_;
 };
 
-/// Runs the dryer of the VX3. As the machine is set up, the dryer runs at a share of its power, or it holds a
-/// temperature (`holdsTemperature`).
+/// Runs the dryer of the VX3. The machine's settings tell whether the dryer holds a temperature
+/// (`holdsTemperature`) or runs at a share of its power.
 class VX3_DryerTask final : public UnitTask {
  public:
   VX3_DryerTask(PLOTTER& plotter, bool holdsTemperature)
@@ -76,7 +77,8 @@ class VX4_DryerIrTask final : public UnitTask {
  private:
   /// Runs the dryer's heater and fan, and switches an external dryer.
   void VX4_DryerTask();
-  /// Switches the infrared lamps on while the machine prints, and raises an error when they don't get ready.
+  /// Switches the infrared lamps on while the machine prints, if they are asked for. Raises an error when the
+  /// lamps don't get ready.
   void VX4_IrLampsTask();
 
   PLOTTER& plotter_;

@@ -1,5 +1,6 @@
 // The thresholds of the fold sensors. These sensors ride on the carriage and measure their distance from the
-// media. So the reading that means a fold depends on the height of the carriage.
+// media. So the reading that means a fold depends on the height of the carriage. The program only works the
+// thresholds out: the unit that the sensors are connected to compares them with the readings.
 
 #include <algorithm>
 
@@ -14,8 +15,8 @@
 namespace {
 
 constexpr double sensorAboveHeads = 1.5;  ///< how many mm the sensors sit above the heads
-/// Threshold() adds these distances to that between a sensor and the belt: the first for the threshold of a
-/// pause, the second for that of an abort. In mm.
+/// How many mm Threshold() adds to the distance between a sensor and the belt. At a fold the one sensor only
+/// pauses the job, and the other one, called "abort", also stops the carriage. Each has a margin of its own.
 constexpr double pauseMargin = 0.5, abortMargin = 0.8;
 
 /// Returns the threshold of a sensor, in raw counts, for heads at the Z position `z`. The threshold is the
@@ -40,13 +41,15 @@ void PLOTTER::UpdateFoldThresholds() {
   // offset of the pause stands in "FoldSensorAbortOffset", and that of the abort in "FoldSensorPauseOffset".
   const std::int32_t pause = Threshold(z, "Motion.Belt.FoldSensorAbortOffset", pauseMargin);
   const std::int32_t abort = Threshold(z, "Motion.Belt.FoldSensorPauseOffset", abortMargin);
+  // The driver of a legacy motion unit sends these three words to its unit.
   Plotter.fold.sensitivity = Parm("Motion.Belt.FoldSensorSensibility").GetInt();
   Plotter.fold.pauseThreshold = pause;
   Plotter.fold.abortThreshold = abort;
 
+  // On the VXK family the sensors are connected to a board.
   if (const TWFdrvPtr board = AfsIoDrv.Get()) {
-    // The board's thresholds have only 12 bits, those above have 16. The numbers for action and flag are the
-    // board's own.
+    // The board's thresholds have only 12 bits, those above have 16. What the numbers for action, time and
+    // flag mean is up to the board's firmware.
     board->SetConfig("AI Set Threshold Action",
                      {/*input=*/1, /*action=*/2, /*threshold=*/pause / 16, /*ms=*/3000, /*flag=*/0});
     board->SetConfig("AI Set Threshold Action",

@@ -13,7 +13,7 @@
 using FixedText = plat::Shared<const char*>;
 
 /// What an open cover halts: the carriage, or the media with its belt and rolls. An emergency button is no
-/// cover.
+/// cover, so it has the kind `coverNone`.
 enum CoverKind : std::uint8_t { coverNone = 0, coverOfCarriage = 1, coverOfMedia = 2 };
 
 /// One of the emergency buttons or covers that the safety controller watches.
@@ -21,9 +21,9 @@ struct SafetyInput {
   /// The number of this input at the controller, from 1. A record with 0 is not used, and ends its list.
   plat::Shared<std::uint8_t> input;
   plat::Shared<CoverKind> kind;
-  TWFflag closed;    ///< input: 0 while the cover is open
+  TWFflag closed;    ///< 0 while the cover is open or the emergency button is pressed
   FixedText text;    ///< tells the operator which cover is open
-  DelayTimer delay;  ///< `closed` with a delay; only the cycle may use it
+  DelayTimer delay;  ///< `closed` with a delay; nothing in the program reads this copy
 };
 
 /// An external unit, such as a dryer, whose state the safety controller reports.
@@ -33,7 +33,7 @@ struct SafetyDevice {
   /// The bits of `status`. `reports` is set while the unit is connected.
   enum StatusBit : std::uint8_t { emergency = 0x01, ready = 0x20, alarm = 0x40, reports = 0x80 };
 
-  TWFflag status;  ///< input
+  TWFflag status;  ///< what the controller reports of the unit, bit by bit
   /// The texts for the lowest three bits of `status`: an emergency of the unit, and its two emergency
   /// buttons.
   std::array<FixedText, 3> texts;
@@ -42,18 +42,18 @@ struct SafetyDevice {
 };
 
 /// The words of the safety controller. Families without such a controller set `lineStatus` and `operational`
-/// once and for all.
+/// to 1 once and for all, as if a controller worked.
 struct SafetyWords {
   // Inputs.
-  TWFflag globalEmergency;
-  TWFflag restartEnabled;  ///< the emergency can be ended now
-  TWFflag lineStatus;      ///< the safety bus to the external units works
-  TWFflag teachRequired;   ///< the controller has to learn which units are on the safety bus
-  TWFflag operational;     ///< the controller is at work
-  TWFflag pauseRequest;    ///< somebody asks the print to pause
-  TWFflag foldSwitch;      ///< a switch on the carriage that finds a fold
-  /// The feedback of the contactors that switch these four units. `headsEdm` is set while the heads have
-  /// power.
+  TWFflag globalEmergency;  ///< set during an emergency; the program reads `Plotter.emergencyHalt` instead
+  TWFflag restartEnabled;   ///< set while the emergency can be ended
+  TWFflag lineStatus;       ///< set while the safety bus to the external units works
+  TWFflag teachRequired;    ///< set when the controller has to learn which units are on the safety bus
+  TWFflag operational;      ///< set while the controller is at work
+  TWFflag pauseRequest;     ///< set while somebody asks the print to pause
+  TWFflag foldSwitch;       ///< a switch on the carriage that finds a fold
+  /// The feedback of the contactors that switch these four units. The program uses only `headsEdm`, which is
+  /// set while the heads have power.
   TWFflag airBladeEdm, exhausterEdm, vacuumEdm, headsEdm;
   std::array<SafetyInput, 8> emergencies;
   std::array<SafetyInput, 16> covers;
@@ -63,8 +63,10 @@ struct SafetyWords {
   TWFflag serviceMode, vacuumBelt;
   TWFvar<unsigned char> machineIsWide;
 
-  TWFflag servicePulse;  ///< asks to leave the service mode for half a second, and is cleared afterwards
-  TWFflag deviceAlarm;   ///< one of the first six external units reports an alarm
+  /// 1 switches `serviceMode` off for half a second, and becomes 0 again afterwards. Nothing in the program
+  /// sets this word.
+  TWFflag servicePulse;
+  TWFflag deviceAlarm;  ///< set while one of the first six external units reports an alarm
   /// What the panel shows while a cover of the carriage or of the media is open.
   FixedText carriageCoverText = "<Covers open!>", mediaCoverText = "<Pressure roll cover open!>";
 };

@@ -53,8 +53,8 @@ struct OpenCovers {
 OpenCovers WalkCovers(SafetyWords& safety) {
   OpenCovers open;
   for (SafetyInput& cover : safety.covers) {
-    if (cover.input == 0) break;  // the end of the list
-    cover.delay.Write(cover.closed);
+    if (cover.input == 0) break;      // the end of the list
+    cover.delay.Write(cover.closed);  // nothing in the program reads this copy
     if (cover.closed) continue;
     if (cover.kind == coverOfCarriage && !std::exchange(open.carriage, true)) {
       safety.carriageCoverText = cover.text.load();
@@ -82,11 +82,13 @@ void LINK_UpdateOutputs() {
 }
 
 void DRYER_LinkTask::Run() {
-  const int kind = MODEL_GetOption();
+  // A dryer with a program of its own tells of its troubles. A dryer with a PLC only has to be told how the
+  // media moves.
+  const int kind = MODEL_GetOption();  // the kind of dryer that the machine's settings name
   if (kind == dryerProgram) FollowProgram();
   if (kind != dryerLinkPlc) return;
   LINK_UpdateOutputs();
-  // This kind of dryer does not tell whether it is ready.
+  // This kind of dryer does not tell of its troubles, so its two warnings are kept clear.
   SetMachineWarning(warningDryerNotReady, false);
   SetMachineWarning(warningDryerFailure, false);
 }
@@ -94,12 +96,14 @@ void DRYER_LinkTask::Run() {
 void DRYER_LinkTask::FollowProgram() {
   constexpr int refusalPeriodMs = 1000;
   const DryerProgramWords& dryer = ThePlotter->dryerProgram;
-  // Without media in it, the dryer need not be ready. Without a connection nobody knows how the dryer is.
+  // A dryer without media in it need not be ready, and without a connection nobody knows how the dryer is. So
+  // the dryer counts as not ready only when it holds media and is connected.
   const bool notReady =
       !dryer.Ready.Value() && dryer.FabricPresent.Value() && dryer.link && dryer.link->IsConnected();
   const bool fault = dryer.Fault.Value();
   SetMachineWarning(warningDryerNotReady, notReady);
   SetMachineWarning(warningWinderMaxDiameter, dryer.MaxDiamReached.Value());
+  // SetMachineWarning returns true only when the warning has changed.
   const bool faultBegins = SetMachineWarning(warningDryerFailure, fault) && fault;
 
   // A feed that has begun although the dryer is not ready is stopped at once, and once a second while it goes
@@ -113,8 +117,9 @@ void DRYER_LinkTask::FollowProgram() {
 // Covers
 
 void COVERS_Task::Run() {
-  constexpr std::size_t watchedDevices = 6;  // the first ones of the list
+  constexpr std::size_t watchedDevices = 6;  // the first ones of the list; nobody watches the last two
   SafetyWords& safety = ThePlotter->safety;
+  // A request to pause comes from the safety controller. The panel gets each one once, when it begins.
   const bool pauseRequested = safety.pauseRequest;
   if (pauseRequested && !pauseWasRequested_) TWFapp::PostPanelUpdate(keyPause, /*ignored=*/1);
   pauseWasRequested_ = pauseRequested;
@@ -132,7 +137,8 @@ void COVERS_Task::Run() {
   const bool carriageChanged = SetMachineWarning(warningCarriageCover, open.carriage);
   const bool mediaChanged = SetMachineWarning(warningMediaCover, open.media);
   if (!carriageChanged && !mediaChanged) return;
-  // Job and feed stop when a cover is opened, and also when a cover is shut again.
+  // Each change of these two warnings pauses the job and stops a feed, also the change when the covers are
+  // shut again.
   PauseAndStopFeeding();
   Plotter.introduction.lowerRequest = 0;  // the pressure roll is not lowered any more
   TWFlogger::Printf(MainAppLog(), "%s due to covers status changed",
@@ -140,7 +146,7 @@ void COVERS_Task::Run() {
 }
 
 void COVERS_Task::SetServiceMode() {
-  constexpr int pulseMs = 500;  // how long the service mode stays off for a pulse
+  constexpr int pulseMs = 500;  // how long a pulse takes the signal away
   SafetyWords& safety = ThePlotter->safety;
   const bool pulses = safety.servicePulse;
   const int level = TheApp->login.with([](const TWFlogin& login) { return login.userLevel; });
@@ -152,7 +158,8 @@ void COVERS_Task::SetServiceMode() {
 
 void WASHER_TimerTask::Run() {
   WatchCooler();
-  const int timeout = Plotter.washer.timeout;  // in seconds; 0 means that the washer stays up
+  // A washer that is up goes down when the belt has not been used for this many seconds. With 0 it stays up.
+  const int timeout = Plotter.washer.timeout;
   const bool standsIdle = Plotter.washer.WasherUpInput && timeout != 0 && !BeltIsInUse();
   if (idle_.TickIfEnabled(standsIdle, std::int64_t{timeout} * 1000))
     StartMove(ThePlotter->WasherDrv.Axis(), /*position=*/0);  // down, away from the belt
@@ -188,7 +195,7 @@ void MEDIA_DetectTask::Run() {
     case State::init:  // the job has just begun
       state_.Go(present ? State::check : State::disabled);
       break;
-    case State::disabled:  // until the job ends
+    case State::disabled:  // the media is not watched any more until the job ends
       break;
     case State::check:
       if (!present) state_.Go(State::checkCount);
@@ -198,7 +205,7 @@ void MEDIA_DetectTask::Run() {
         state_.Go(State::check);
       } else if (state_.After(longestGapMs) && CTRL_IsRemoteMode()) {  // in local mode the job waits already
         TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to media end");
-        ThePlotter->media.ended = 1;
+        ThePlotter->media.ended = 1;  // the panel then shows why the job pauses
         CTRL_EnterLocalMode();
         state_.Go(State::disabled);
       }
@@ -212,8 +219,8 @@ void MEDIA_SpeedTask::Run() {
   if (!belt) return;
   if (period_.Tick(periodMs)) {
     const double speed = belt->speed;  // in rpm of the belt's motor
-    MediaFeedingSpeed.Set(static_cast<float>(speed * Plotter.belt.speedFactor));
-    MediaFeedForward.Set(speed * 100 / Parm("Motion.Belt.MaxSpeedRange").GetInt());
+    MediaFeedingSpeed.Set(static_cast<float>(speed * Plotter.belt.speedFactor));     // m/s
+    MediaFeedForward.Set(speed * 100 / Parm("Motion.Belt.MaxSpeedRange").GetInt());  // % of the belt's range
   }
   // The safety controller gets this variable as an output.
   if (ThePlotter->SafetyPlcDrv.IsSet()) MediaIsMoving.Set(belt.IsBusy());
@@ -223,8 +230,9 @@ void FOLD_StopTask::Run() {
   auto& fold = Plotter.fold;
   // A reading of 0 means that the board has told nothing yet, or that there are no sensors.
   if (fold.abortSensor.IsRawZero()) return;
+  // The board sets the latch of a sensor when the sensor finds a fold. Both sensors pause a job: the thread
+  // "timed events" does that when `detected` is set. Only the sensor for an abort also stops the carriage.
   fold.detected = fold.abortLatch || fold.pauseLatch;
-  // Only the sensor for an abort stops the carriage.
   if (!fold.abortLatch) {
     reported_ = false;
     return;
@@ -234,7 +242,7 @@ void FOLD_StopTask::Run() {
   if (carriage.IsBusy() && !std::exchange(reported_, true)) {
     TWFauto_ReportBusError(errorFold, foldOnBelt, 0, 0, {});
   }
-  // Repeated in each cycle, so a motion that begins later is stopped as well.
+  // This stops the carriage. It is repeated in each cycle, so a motion that begins later is stopped as well.
   carriage.RequestReset();
 }
 
@@ -247,7 +255,7 @@ void ESB_Task::Run() {
   // While the belt stands, bars that are on stay on until the time-out, and bars that are off stay off.
   bars.enable = enabled && (!standsIdle || (bars.enable && !timedOut));
   bars.power.SetInt(wanted.power);
-  bars.discharge = wanted.discharge && bars.enable;
+  bars.discharge = wanted.discharge && bars.enable;  // an optional bar, on only together with the others
 }
 
 // The durability test of the heads' height
@@ -268,6 +276,8 @@ void ZAXIS_DurabilityTask::Run() {
     return state_.Go(State::idle);
   }
 
+  // Each round moves the heads up and back to position 0. After both moves the heads rest for a moment,
+  // before their deviation from the target is noted.
   switch (state_.Get()) {
     case State::idle:
       plotter.ZDurabilityCycles = plotter.ZDurabilityCycles < mostCycles ? plotter.ZDurabilityCycles + 1 : 0;
@@ -305,6 +315,8 @@ void ZAXIS_DurabilityTask::FollowStroke(State arrived) {
   constexpr int longestStrokeMs = 30'000;
   if (!ThePlotter->ZAxis.Axis().IsMoving()) return state_.Go(arrived);
   if (!state_.After(longestStrokeMs)) return;
+  // This ends the test, but not the move that is under way, because GiveUpStroke ends a move only in the
+  // states `toTop` and `toZero`.
   ThePlotter->ZDurabilityRun = 0;
   state_.Go(State::idle);
   TWFauto_ReportBusError(errorZDurability, zTestTimeout, 0, 0, {});

@@ -27,8 +27,8 @@ class DRYER_LinkTask final : public UnitTask {
   /// dryer with media in it is not ready.
   void FollowProgram();
 
-  bool feedWasRefused_ = false;  ///< in the last cycle
-  IntervalTimer refusal_;        ///< the time since the feed was last refused
+  bool feedWasRefused_ = false;  ///< the feed was refused in the last cycle
+  IntervalTimer refusal_;        ///< the time since a refused feed was last stopped
 };
 
 /// Watches the signals of the safety controller. Halts the carriage or the media while one of their covers is
@@ -38,10 +38,12 @@ class COVERS_Task final : public UnitTask {
   void Run() override;
 
  private:
-  /// Switches the service mode on while a service engineer of the maker is logged in.
+  /// Tells the safety controller, by its signal "ServiceMode", whether a service engineer of the maker is
+  /// logged in. A pulse (`SafetyWords::servicePulse`) would take the signal away for a moment, but nothing in
+  /// the program asks for one.
   void SetServiceMode();
 
-  bool pauseWasRequested_ = false;  ///< in the last cycle
+  bool pauseWasRequested_ = false;  ///< a pause was requested in the last cycle
   IntervalTimer servicePulse_;
 };
 
@@ -57,7 +59,7 @@ class WASHER_TimerTask final : public UnitTask {
   /// Runs the anti-foam pump for the time that `Plotter.washer.antiFoamPulse` asks for.
   void PulseAntiFoam();
 
-  bool overloadReported_ = false;  ///< the error of the present overload has been reported
+  bool overloadReported_ = false;  ///< the overload has been reported for the belt's present motion
   IntervalTimer idle_, pulse_;
 };
 
@@ -68,7 +70,8 @@ class MEDIA_DetectTask final : public UnitTask {
   void Run() override;
 
  private:
-  /// `check`: there is media. `checkCount`: the media is gone, but perhaps only for a moment.
+  /// `init`: no job runs. `disabled`: the media is not watched until the job ends. `check`: there is media.
+  /// `checkCount`: the media is gone, but perhaps only for a moment.
   enum class State { init, disabled, check, checkCount };
   TimedState<State> state_{"Media detect", "INIT, DISABLED, CHECK, CHECK COUNT"};
 };
@@ -91,8 +94,8 @@ class FOLD_StopTask final : public UnitTask {
   bool reported_ = false;  ///< the error of the present fold has been reported
 };
 
-/// Switches the electrostatic bars as the operator has set them. The bars go off when the machine has neither
-/// printed nor fed media for some time.
+/// Switches the electrostatic bars at the media as the operator has set them. The bars go off when the
+/// machine has neither printed nor fed media for some time.
 class ESB_Task final : public UnitTask {
  public:
   void Run() override;
@@ -108,8 +111,8 @@ class ZAXIS_DurabilityTask final : public UnitTask {
   void Run() override;
 
  private:
-  /// One round of the test: to the upper position, a pause, to position 0, and a pause. At position 0 the
-  /// heads are clear of the wiper.
+  /// One round of the test: to the upper position, a pause, to position 0, and a pause. Even at position 0
+  /// the heads don't touch the wiper.
   enum class State { idle, toTop, atTop, toZero, atZero };
 
   /// Moves the heads to `target` (encoder counts), and enters the state `moving`.
@@ -118,12 +121,12 @@ class ZAXIS_DurabilityTask final : public UnitTask {
   /// long.
   void FollowStroke(State arrived);
   /// Stops the heads when they are on a stroke of this test, but not when somebody else has moved them since.
-  /// So a lift of the heads goes on.
+  /// So heads that are being lifted off a fold, for example, go on.
   void GiveUpStroke() const;
   /// Notes how far from its target the last stroke has ended.
   void NoteDeviation() const;
 
   TimedState<State> state_{"ZDurability", "Z_IDLE, Z_POS1, Z_PAUSE, Z_POS2, Z_END"};
   TWFmandate mandate_;       ///< dates from the moment at which the test was started
-  std::int32_t target_ = 0;  ///< of the last stroke, in encoder counts
+  std::int32_t target_ = 0;  ///< where the last stroke leads, in encoder counts
 };

@@ -9,8 +9,8 @@
 
 class TWFsocket;
 
-// The words of the smaller units. Words that drivers use as well lie in `PlotterWords`. An input is written
-// by the unit's driver, and an output is read by it.
+// The words of the smaller units. The inputs and outputs among them are bound to drivers' channels: a driver
+// writes the inputs and reads the outputs. Words that a driver uses by name lie in `PlotterWords` instead.
 
 struct WiperWords {
   // Inputs. `refDone` is set once the wiper was homed.
@@ -28,7 +28,8 @@ struct DryerWords {
   // Outputs.
   TWFflag fan, heater;
   TWFflag external;  ///< switches an external dryer
-  /// The heater of a dryer that holds a temperature, which hangs on an analog output: 0 for off, 1 for on.
+  /// Some dryers of the VX3 have their heater connected to an analog output. This word switches such a
+  /// heater: 0 for off, 1 for on.
   OutputScaler analogHeater;
 
   plat::Shared<std::int32_t> setPoint;  ///< °C
@@ -37,7 +38,7 @@ struct DryerWords {
 /// The variables that the dryer's own program shares with this program. Except for those of the four heating
 /// zones, the members have the names by which both programs know them.
 struct DryerProgramWords {
-  TWFvar<unsigned char> Power;
+  TWFvar<unsigned char> Power;  ///< not 0 while the dryer is on
   /// `FabricPresent`: there is media in the dryer. `MaxDiamReached`: the roll of printed media is full.
   TWFvar<bool> Ready, Fault, FabricPresent, MaxDiamReached;
   /// The temperature of each zone in 1/10 °C, and its set point in °C. Shared as "Temp1", "TempSetPoint1" and
@@ -48,28 +49,35 @@ struct DryerProgramWords {
 
 /// Outputs that tell the PLCs of linked units, such as a dryer, how the media moves.
 struct LinkWords {
-  OutputScaler feedingSpeed, productionSpeed;  ///< in steps of 50 mm/min
+  /// The belt's present speed, and the media's mean speed while a job prints. Both count in steps of 50
+  /// mm/min.
+  OutputScaler feedingSpeed, productionSpeed;
   TWFflag forward, backward, printing;
 };
 
 struct IrLampsWords {
-  TWFflag request;     ///< somebody wants the lamps to shine while the machine prints
-  TWFflag ok;          ///< input: the lamps are ready
+  TWFflag request;     ///< set when somebody wants the lamps to shine while the machine prints
+  TWFflag ok;          ///< input: set while the lamps are ready
   TWFflag enable;      ///< output
   OutputScaler power;  ///< output, %
 };
 
-/// Outputs to the electrostatic bars.
+/// Outputs to the electrostatic bars at the media. `enable` switches the bars on. `discharge` switches on the
+/// discharge bar, which only some machines have.
 struct StaticBarsWords {
   TWFflag enable, discharge;
   OutputScaler power;  ///< %
 };
 
+/// The vacuum plate, which holds the media.
 struct VacuumWords {
-  TWFflag failure;                    ///< input
-  TWFflag enable;                     ///< output
-  OutputScaler power;                 ///< output
-  plat::Shared<std::uint8_t> levels;  ///< how many zones the plate has, and so levels to choose from
+  // The next three words are bound to channels of a board, but the program neither reads the input nor sets
+  // the outputs. It switches the plate by `Plotter.vacuum`.
+  TWFflag failure;     ///< input
+  TWFflag enable;      ///< output
+  OutputScaler power;  ///< output
+  /// How many zones the plate has. The operator can choose from as many levels of vacuum.
+  plat::Shared<std::uint8_t> levels;
 };
 
 struct BeltWords {
@@ -78,7 +86,7 @@ struct BeltWords {
   plat::Shared<double> gearRatio;          ///< revolutions of the motor for one of the roller
   plat::Shared<double> motorMaxSpeed;      ///< rpm
   plat::Shared<double> maxMediaSpeed;      ///< m/s
-  TWFflag coolerOverload;                  ///< input: the cooler of the belt's motor is overloaded
+  TWFflag coolerOverload;                  ///< input: set while the cooler of the belt's motor is overloaded
 };
 
 struct BeltHeaterWords {
@@ -90,8 +98,8 @@ struct BeltHeaterWords {
 
 struct MediaWords {
   TWFflag movingLamp;  ///< output: shines while the media moves
-  TWFflag pauseInput;  ///< input: a pause key is pressed
-  TWFflag ended;       ///< the media ran out during a job; cleared when remote mode begins again
+  TWFflag pauseInput;  ///< input: set while a pause key is pressed
+  TWFflag ended;       ///< set when the media runs out during a job, cleared when remote mode begins again
 };
 
 /// The accelerations and decelerations with which carriage and belt move, in the drives' units.

@@ -1,8 +1,10 @@
 #pragma once
 
-/// The values of "InkSupply.Cleaning.CappingType".
+/// The values of the parameter "InkSupply.Cleaning.CappingType": the revisions of the capping station, on
+/// which the heads rest between two jobs.
 enum CappingType {
   cappingRevision10 = 0,
   cappingRevision15 = 1,
-  cappingRevision20 = 2,  ///< the station carries the wiper
+  /// This station has no pumps. On the oldest machines (models::withLegacyCapping) it also carries the wiper.
+  cappingRevision20 = 2,
 };

@@ -10,7 +10,7 @@ struct NameRow {
   const char* name;
 };
 
-/// By their codes.
+/// The names, in the order of the codes.
 constexpr NameRow names[] = {
     {CMD_ERROR, "CMD_ERROR"},
     {CMD_MEDIA_FEED, "CMD_MEDIA_FEED"},

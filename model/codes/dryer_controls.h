@@ -1,7 +1,7 @@
 #pragma once
 
-/// The panel's controls that the dryer's own program works too. They share one range of numbers with the ids
-/// of the panel's other controls.
+/// The controls that the panel shares with the dryer's own program: a press in either program reaches the
+/// other. Their numbers are ids of the panel's controls, so no other control may have one of them.
 enum DryerControl : int {
   dryerInitialize = 1,
   dryerHidePanel = 30,

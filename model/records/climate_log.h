@@ -7,36 +7,48 @@
 
 #include "model/records/snapshot.h"
 
-// The room's climate by the quarter of an hour ("envlog.dat"), and the heads' temperatures by the minute, of
-// the last 31 days ("headtemp.dat"). Any thread but the automation cycle.
+// Two logs: the climate of the room for each quarter of an hour ("envlog.dat"), and the temperatures of the
+// heads for each minute of the last 31 days ("headtemp.dat"). Any thread may call these functions, but not
+// the automation cycle.
 
 inline constexpr const char* envLogFile = "envlog.dat";
 inline constexpr const char* headTempFile = "headtemp.dat";
 
+/// The climate of the room on one day.
 struct ClimateDay {
-  /// 0 = no sample.
+  /// The climate in one quarter of an hour. Both values are 0 when there is no sample.
   struct Sample {
     std::uint8_t temperature = 0;  ///< °C
     std::uint8_t humidity = 0;     ///< %
   };
 
-  std::int32_t day = 0;  ///< since 1970, in the local calendar
-  std::array<Sample, 96> quarters{};
+  std::int32_t day = 0;               ///< the number of the day since 1970, in the local calendar
+  std::array<Sample, 96> quarters{};  ///< from midnight to midnight
 };
 
-/// Of one minute, in 1/100 °C: for each of 8 columns the average of its rows, then their 8 set points.
+/// The temperatures of the heads in one minute, in 1/100 °C. The first 8 values are the average temperatures
+/// of the 8 columns of heads, and the other 8 are the average set points of these columns.
 using HeadTempSample = std::array<std::int16_t, 16>;
 
+/// Reads the climate of the room from "envlog.dat". Renames "headtemp.dat" when that file is damaged or comes
+/// from another program.
 void LoadClimateLog();
+/// Returns true when `content` can be that of a "headtemp.dat" of this program.
 [[nodiscard]] bool IsHeadTempFile(std::string_view content);
 
-/// `time` in s since 1970.
+/// Appends a sample of the room's climate to the log: the time in s since 1970, the temperature in °C and the
+/// humidity in %.
 void AppendEnvLog(std::int64_t time, int temperature, int humidity);
-/// Every day from the earliest to the latest of any sample, at most to tomorrow. Waits for no file.
+/// Returns all days from the first to the last that has a sample, also the days without samples in between.
+/// The last day can be tomorrow, if the clock was set back after a sample. Samples of later days are left
+/// out, because the clock was wrong when they were taken. Waits for no file.
 [[nodiscard]] Snapshot<ClimateDay> ReadEnvLog();
 
-/// Enters the heads' temperatures and set points (model/words/head_state.h) for the present minute.
+/// Enters the heads' temperatures and set points (model/words/head_state.h) into the log for the present
+/// minute.
 void AppendHeadTemp();
-/// The 1440 minutes of a day; zeros for those that the ring does not hold, and nothing when there is no ring.
-/// Day 0 is the last of ReadEnvLog (today where that is empty), -1 the one before.
+/// Returns the samples of the 1440 minutes of a day. A minute that is not in the log has zeros. Returns
+/// nothing when "headtemp.dat" is missing or has a wrong size. `dayOffset` 0 is the last day of ReadEnvLog,
+/// so that both logs can be shown for the same day. When ReadEnvLog has no days, 0 is today. -1 is the day
+/// before, and so on.
 [[nodiscard]] std::vector<HeadTempSample> ReadHeadTemp(int dayOffset);

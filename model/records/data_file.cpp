@@ -18,31 +18,39 @@
 
 namespace {
 
-/// What a file still lacks.
+/// What still has to be done for a file that could not be saved.
 struct Unsaved {
-  std::size_t recordSize = 0;
-  std::vector<std::function<bool()>> writes;  ///< in their order; none when only the commit has failed
+  std::size_t recordSize = 0;  ///< 0 = the file is always written whole
+  /// The writes that have not succeeded, in their order. Empty when only the commit to a write-protected
+  /// disk has failed.
+  std::vector<std::function<bool()>> writes;
 };
 
-// Under LockDataFiles.
-std::set<std::string> untouchableFiles;  ///< not ours, and still under their name
+// The next two variables may be used only under LockDataFiles.
+/// The names of the files that could neither be read nor renamed. Nothing is written into these files.
+std::set<std::string> untouchableFiles;
+/// The files that could not be saved, by their names.
 std::map<std::string, Unsaved> unsavedFiles;
 
-/// Forgets what it has written.
+/// Does the writes that are still due for a file, and commits the file. Returns true when all of that has
+/// succeeded. A write that has succeeded is removed, so that it is not done twice.
 bool Write(const std::string& path, Unsaved& unsaved) {
   auto& writes = unsaved.writes;
   while (!writes.empty() && writes.front()()) writes.erase(writes.begin());
   return writes.empty() && WriteFilter_CommitFile(path, unsaved.recordSize);
 }
 
-/// What was set aside earlier stays too.
+/// Renames a file that cannot be used to "NAME.old", or to "NAME.old2" and so on when there is such a file
+/// already. Returns true when the file is renamed.
 bool SetAside(const std::string& path) {
   std::string name = path + ".old";
   for (int number = 2; plat::file_status(name); ++number) name = fmt::format("{}.old{}", path, number);
   const bool renamed = plat::rename_file(path, name);
   TWFlogger::Printf(MainAppLog(), "%s is not readable, %s %s", path.c_str(),
                     renamed ? "renamed to" : "and cannot be renamed to", name.c_str());
-  // On a protected disk the file would come back under both names.
+  // A write-protected disk keeps both changes only if they are committed: the file under its new name, and
+  // then the removal of the old name. If the first fails, the second is left out, because the disk would
+  // otherwise lose the file.
   if (renamed && WriteFilter_CommitFile(name)) WriteFilter_CommitFile(path);
   return renamed;
 }
@@ -57,9 +65,11 @@ void ERR_RegisterDataErrors() {
 void LoadDataFile(std::string_view path, const std::function<bool()>& read) {
   const std::string name(path);
   const auto lock = LockDataFiles();
+  // What could not be saved earlier is dropped, because the program now takes over what the file says. So the
+  // file also counts as saved, and the operator is told of the next save that fails.
   untouchableFiles.erase(name);
   unsavedFiles.erase(name);
-  NoteSave(name, true);  // from now on the program knows what the file says
+  NoteSave(name, true);
   if (plat::file_exists(name) && !read() && !SetAside(name)) untouchableFiles.insert(name);
 }
 
@@ -71,15 +81,20 @@ bool SaveRecords(std::string_view path, std::size_t recordSize, std::function<bo
   const std::string name(path);
   auto lock = LockDataFiles();
   bool isSaved = false;
+  // Nothing is written into a file that could neither be read nor renamed. Its save fails.
   if (!untouchableFiles.contains(name)) {
+    // The file counts as unsaved until all its writes have succeeded. Earlier writes that have failed are
+    // still due, unless the new one replaces the whole file.
     Unsaved& unsaved = unsavedFiles[name];
     unsaved.recordSize = recordSize;
-    if (recordSize == 0) unsaved.writes.clear();  // the new one writes all
+    if (recordSize == 0) unsaved.writes.clear();
     unsaved.writes.push_back(std::move(write));
     isSaved = Write(name, unsaved);
     if (isSaved) unsavedFiles.erase(name);
   }
   const bool isNewFailure = NoteSave(name, isSaved);
+  // The error is raised without the lock, because no lock should be held while other parts of the program
+  // answer an error.
   lock.unlock();
   if (isNewFailure) ReportFailedSave(name);
   return isSaved;
@@ -89,6 +104,7 @@ void SaveFailedFiles() {
   const auto lock = LockDataFiles();
   for (auto file = unsavedFiles.begin(); file != unsavedFiles.end();) {
     const bool isSaved = Write(file->first, file->second);
+    // The file was noted as unsaved when its save failed. So another failure needs no note.
     if (isSaved) NoteSave(file->first, true);
     file = isSaved ? unsavedFiles.erase(file) : std::next(file);
   }

@@ -18,14 +18,18 @@ namespace {
 constexpr const char* logFile = "events.log";
 constexpr const char* reasonsFile = "events2.dat";
 constexpr const char* olderReasonsFile = "events.dat";
+// The sizes of the two kinds of record, and of their texts with the zero at the end, in bytes.
 constexpr std::size_t eventSize = 128, reasonSize = 40, descriptionSize = 38, notesSize = 77;
 
-/// The older list had these built in, and its file holds only the others.
+/// The reasons that older versions of the program had built in. The file of such a version holds only the
+/// reasons that come after these.
 const EventReason olderBuiltInReasons[] = {
     {1, false, "Pausa programmata"}, {2, true, "Pausa non programmata"}, {3, false, "Pulizia teste"},
     {4, false, "Salto piega"},       {5, false, "Salto cucitura"},
 };
 
+/// Reads or writes the fields of a record of the log in their order. `fields` is a FieldReader or a
+/// FieldWriter.
 void EventFields(auto&& fields, auto& event) {
   fields.Number(event.time);
   fields.Number(event.duration);
@@ -35,6 +39,8 @@ void EventFields(auto&& fields, auto& event) {
   fields.Text(event.notes, notesSize);
 }
 
+/// Reads or writes the fields of the whole table of reasons in their order. `fields` is a FieldReader or a
+/// FieldWriter.
 void ReasonFields(auto&& fields, auto&& reasons) {
   for (auto& reason : reasons) {
     fields.Number(reason.code);
@@ -49,6 +55,7 @@ std::string BytesOf(const EventList::Reasons& reasons) {
   return fields.Bytes();
 }
 
+/// Reads a table of reasons from a file. Returns false when the file cannot be read.
 bool ReadReasons(std::string_view path, std::span<EventReason> reasons) {
   const auto bytes = plat::read_file(path);
   if (bytes) ReasonFields(FieldReader(*bytes), reasons);
@@ -70,11 +77,16 @@ void EventList::Load() {
   Reasons reasons;
   const bool takesOver = !plat::file_exists(reasonsFile) && plat::file_exists(olderReasonsFile);
   if (takesOver) {
+    // The older version had its first reasons built in, and its file holds only the others. The new table
+    // begins with the built-in reasons, too.
     const auto others = std::ranges::copy(olderBuiltInReasons, reasons.begin()).out;
     ReadReasons(olderReasonsFile, {others, reasons.end()});
   }
+  // Without a new file LoadDataFile reads nothing, so the reasons that were taken over stay.
   LoadDataFile(reasonsFile, [&] { return ReadReasons(reasonsFile, reasons); });
   reasons_.set(reasons);
+  // Save is called without the lock. It raises an error when it fails, and no lock should be held while other
+  // parts of the program answer an error.
   lock.unlock();
   if (takesOver) Save();
 }
@@ -86,6 +98,7 @@ bool EventList::Save() {
 }
 
 void EventList::SetReasons(const Reasons& reasons) {
+  // The table is turned into the bytes of the file and read back, which cuts long descriptions.
   Reasons stored;
   ReasonFields(FieldReader(BytesOf(reasons)), stored);
   reasons_.set(stored);
@@ -97,6 +110,8 @@ int EventList::AppendLog(const EventLogRecord& record, std::int64_t time) {
   FieldWriter fields(eventSize);
   EventFields(fields, event);
 
+  // If the disk refuses the record, SaveRecords writes it later, when this function has already returned. So
+  // the index must live as long as the function that writes the record.
   const auto index = std::make_shared<int>(-1);
   SaveRecords(logFile, eventSize, [index, bytes = std::string(fields.Bytes())] {
     if (!plat::append_record(logFile, bytes)) return false;
@@ -113,6 +128,7 @@ int EventList::LogEvent(int code, std::string_view name, std::string_view text) 
 }
 
 EventLog EventList::ReadLog() {
-  // Records are only appended, and the file is only replaced whole: a reader needs no lock.
+  // The new EventLog opens the file. It needs no lock, because records are only appended to the file, and a
+  // restore replaces the file as a whole.
   return {};
 }

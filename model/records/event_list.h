@@ -9,13 +9,14 @@
 #include "model/records/record_reader.h"
 #include "platform/threads/shared.h"
 
-/// The event log as it was at one moment, oldest first. It reads the file as records are asked for, so it
-/// costs the same however long the log is. One thread at a time.
+/// The event log as it was at one moment, with the oldest record first. A record is read from the file only
+/// when somebody asks for it, so a long log costs no more than a short one. Only one thread at a time may use
+/// the same object.
 class EventLog {
  public:
   [[nodiscard]] std::size_t size() const { return file_.Count(); }
   [[nodiscard]] bool empty() const { return size() == 0; }
-  /// An empty record for one that is not there.
+  /// Returns the record with this index, or an empty one when the log has no such record.
   [[nodiscard]] EventLogRecord operator[](std::size_t index) const;
 
  private:
@@ -25,23 +26,31 @@ class EventLog {
   mutable RecordReader file_;
 };
 
-/// The table of reasons ("events2.dat") and the log ("events.log"). Any thread but the automation cycle.
+/// The files behind the event log: the table of reasons for a standstill ("events2.dat") and the log itself
+/// ("events.log"). Any thread may call these functions, but not the automation cycle.
 class EventList {
  public:
   static constexpr int reasonCount = 40;
   using Reasons = std::array<EventReason, reasonCount>;
 
-  /// Where there is only the older "events.dat", takes that over.
+  /// Reads the table of reasons. If there is only the file of an older version, "events.dat", its reasons are
+  /// taken over and saved in the new file.
   void Load();
+  /// Saves the table of reasons. Returns true on success.
   bool Save();
 
   [[nodiscard]] Reasons GetReasons() const { return reasons_.get(); }
-  /// Cuts the descriptions as the file does.
+  /// Replaces the table of reasons in memory. Descriptions that are too long for the file are cut, so that
+  /// they read the same now and after the next start.
   void SetReasons(const Reasons& reasons);
 
-  /// `time` 0 is now. Both return the record's index, or -1.
+  // AppendLog and LogEvent append a record to the log, and return its index, or -1 when the disk has refused
+  // the record. They do not count the event in the job list. So other code calls the functions of events.h,
+  // which do both.
+  /// `time` replaces the time in the record. It is in s since 1970, and 0 stands for now.
   static int AppendLog(const EventLogRecord& record, std::int64_t time);
   static int LogEvent(int code, std::string_view name, std::string_view text);
+  /// Returns the event log as it is now.
   [[nodiscard]] static EventLog ReadLog();
 
  private:

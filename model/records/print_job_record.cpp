@@ -7,6 +7,8 @@
 
 namespace {
 
+/// Reads or writes the fields of a record in their order. `fields` is a FieldReader or a FieldWriter. The
+/// numbers are the sizes of the texts in bytes.
 void JobFields(auto&& fields, auto& job) {
   fields.Text(job.name, 256);
   fields.Text(job.uuid, 40);

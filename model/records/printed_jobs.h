@@ -5,28 +5,36 @@
 #include "model/records/print_job_record.h"
 #include "model/records/snapshot.h"
 
-// The list of printed jobs ("printjobs6.dat"), oldest first. Its last entry may be open: that of the job in
-// CurrentJobRecord, or one for idle time. Any thread but the automation cycle. What the disk refuses stays in
-// the list and is written with the next save.
+// The list of printed jobs ("printjobs6.dat"), with the oldest first. Its last entry may be open, which means
+// that it can still change: it belongs to the job in CurrentJobRecord, or to the idle time since the last
+// job. An entry that the disk refuses stays in the list, and is written with the next save. Any thread may
+// call these functions, but not the automation cycle.
 
 using PrintJobs = Snapshot<PrintJobRecord>;
 
-/// A job that is found in progress was cut off: it becomes an error. No entry is open afterwards.
+/// Reads the list. A job that is still in progress in the file was cut off by the end of an earlier run, so
+/// it gets the status "error". Afterwards no entry is open.
 void LoadPrintJobs();
-/// True for a list of jobs with at least one entry. LoadPrintJobs takes an empty list too.
+/// Returns true when `content` is that of an undamaged "printjobs6.dat" with at least one job. A restore
+/// leaves the file out when the result is false, so a backup without jobs does not empty the present list.
+/// LoadPrintJobs takes an empty list too.
 [[nodiscard]] bool IsJobsFile(std::string_view content);
-/// Waits for no file. `validOnly`: those with a start time whose name does not begin with '#'.
+/// Returns the list as it is now, and waits for no file. `validOnly` leaves out the entries without a start
+/// time, and those whose name begins with '#', such as idle times.
 [[nodiscard]] PrintJobs GetPrintJobs(bool validOnly = false);
 
-/// Makes the record the CurrentJobRecord and adds it to the list, in progress. Without a start time it gets
-/// the present. The events that follow are the job's.
+/// Begins the entry of a new job: makes `record` the CurrentJobRecord, and adds it to the list as a job in
+/// progress. A record without a start time gets the present time. All events from now on count for this job.
 void OpenJobRecord(PrintJobRecord record);
-/// Adds "#IDLE#", unless an entry is open. It lasts, and takes the events, until the next job.
+/// Begins an entry "#IDLE#" for the time between two jobs, unless an entry is open already. The entry stays
+/// open until the next job begins, and all events until then count for it.
 void OpenIdleRecord();
-/// Brings the open entry, if there is one, up to date in list and file.
+/// Brings the open entry, if there is one, up to date in the list and the file.
 void SaveJobRecord();
-/// Gives the job its status and the present as its end, and saves it for the last time.
+/// Ends the entry of the current job with this status and the present time, and saves it for the last time.
 void CloseJobRecord(PrintJobRecord::Status status);
 
-/// For AppendEvent: the log's record of that index belongs to the open entry.
+/// Counts an event for the open entry, which is that of the present job or idle time. `index` is the index of
+/// the event's record in the event log. The functions of events.h call this function for each event that they
+/// have written. The file gets the new count when the list is saved next.
 void CountJobEvent(int index);

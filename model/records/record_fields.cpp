@@ -5,9 +5,11 @@
 
 #include "platform/text.h"
 
+// Numbers are copied between memory and file as they are, and the files are little-endian.
 static_assert(std::endian::native == std::endian::little);
 
 void FieldWriter::Text(std::string_view text, std::size_t size) {
+  // The last byte of the field stays zero, and ends the text.
   plat::any_from_utf8(text, size - 1).copy(&bytes_.at(at_), size - 1);
   at_ += size;
 }

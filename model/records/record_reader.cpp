@@ -13,6 +13,7 @@ RecordReader::RecordReader(std::string_view path, std::size_t recordSize)
   if (!file_) return;
   const std::int64_t size = file_->seek(0, plat::FileStream::Origin::end) ? file_->tell() : -1;
   if (size < 0) {
+    // A file whose size is not known counts as one that could not be opened.
     file_.reset();
     return;
   }
@@ -30,11 +31,13 @@ std::string_view RecordReader::Read(std::size_t index) {
   if (index >= Count()) return {};
   if (content_) return content_->substr(index * recordSize_, recordSize_);
   const std::size_t number = index / recordsPerBlock;
+  // The block of this record is read, unless it is still there from the last call.
   if (number != blockNumber_) {
     const std::size_t first = number * recordsPerBlock;
     block_.resize(std::min(recordsPerBlock, Count() - first) * recordSize_);
     const bool found =
         file_->seek(static_cast<std::int64_t>(first * recordSize_), plat::FileStream::Origin::begin);
+    // After an error of the disk the block holds only the bytes that could be read.
     block_.resize(found ? file_->read(block_.data(), block_.size()) : 0);
     blockNumber_ = number;
   }

@@ -4,9 +4,10 @@
 #include <memory>
 #include <vector>
 
-/// A long list whose copies share their records: a copy costs one pointer for each block of 512, and what is
-/// changed in one copy does not show in another. So the owner of a list hands out copies, and their readers
-/// hold no lock. Each copy belongs to one thread at a time.
+/// A long list of records that is cheap to copy. Its copies share the records in memory: a copy costs only
+/// one pointer for each block of 512 records. A change in one copy does not show in the others. So the owner
+/// of a list can hand out copies, whose readers need no lock. Only one thread at a time may use the same
+/// copy.
 template <class T>
 class Snapshot {
  public:
@@ -14,6 +15,7 @@ class Snapshot {
 
   Snapshot() = default;
   explicit Snapshot(const std::vector<Record>& records) {
+    // Each round makes one block. The last block gets what is left.
     for (auto first = records.begin(); first != records.end();) {
       const auto last = records.end() - first > std::ptrdiff_t{blockSize} ? first + blockSize : records.end();
       blocks_.push_back(std::make_shared<const Block>(first, last));
@@ -30,9 +32,11 @@ class Snapshot {
   }
   [[nodiscard]] const T& back() const { return *blocks_.back()->back(); }
 
-  /// Replaces a record or, with the index size(), adds one.
+  /// Replaces the record at `index`. When `index` equals size(), adds the record at the end of the list.
   void Put(std::size_t index, Record record) {
+    // When all blocks are full, the new record begins another block.
     if (index == blocks_.size() * blockSize) blocks_.push_back(std::make_shared<const Block>());
+    // Other copies of the list may share the block. So a copy of the block is changed, and takes its place.
     auto block = std::make_shared<Block>(*blocks_[index / blockSize]);
     if (index % blockSize == block->size()) block->emplace_back();
     (*block)[index % blockSize] = std::move(record);
@@ -43,5 +47,5 @@ class Snapshot {
   using Block = std::vector<Record>;
   static constexpr std::size_t blockSize = 512;
 
-  std::vector<std::shared_ptr<const Block>> blocks_;
+  std::vector<std::shared_ptr<const Block>> blocks_;  ///< all but the last hold `blockSize` records
 };

@@ -2,5 +2,6 @@
 
 #include "platform/threads/shared.h"
 
-/// The dryer program's own panel lies over the lower part of the operating pages. Any thread.
+/// True while the panel of the dryer's own program lies over the lower part of the operating pages. Any
+/// thread.
 inline plat::Shared<bool> DryerPanelShown;

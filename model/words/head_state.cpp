@@ -26,6 +26,7 @@ plat::Shared<std::int32_t> HeadTempColumns;
 
 std::optional<HeadPort> HeadPortAt(int column, int row) {
   if (column < 0 || column >= inkChannelLimit || row < 0 || row >= headRowLimit) return std::nullopt;
+  // The parameter has two digits, for the controller and the port. Both count from 1 there.
   const int digits = Parm("HeadsLayout.Color%dRow%d.Port", column, row).GetInt();
   const HeadPort at{.controller = digits / 10 - 1, .port = digits % 10 - 1};
   if (at.controller < 0 || at.controller >= headControllerLimit) return std::nullopt;
@@ -39,6 +40,7 @@ int HeadDpiFactor() {
 }
 
 int HeadColumnCount() {
+  // "NumberOfHeads" is the number of sets of heads, 1 or 2. Each set prints all colours.
   const int columns =
       Parm("HeadsLayout.NumberOfColors").GetInt() * Parm("HeadsLayout.NumberOfHeads").GetInt();
   return std::clamp(columns, 1, inkChannelLimit);
@@ -55,6 +57,7 @@ int HeadOffset(int column, int row) {
 std::vector<HeadRows> HeadRowRuns() {
   const int rows = HeadRowsInUse();
   std::vector<HeadRows> runs;
+  // First comes the run of all rows, then the runs that are one row shorter, and so on.
   for (int count = rows; count > 0; --count) {
     for (int first = 0; first + count <= rows; ++first) runs.push_back({first, count});
   }
@@ -64,5 +67,6 @@ std::vector<HeadRows> HeadRowRuns() {
 HeadRows ActiveHeadRows() {
   const std::vector<HeadRows> runs = HeadRowRuns();
   const auto choice = static_cast<std::size_t>(Parm("Settings.ActiveHeadsRows").GetInt());
+  // A choice that the present layout does not have stands for all rows.
   return runs[choice < runs.size() ? choice : 0];
 }

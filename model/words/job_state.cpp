@@ -7,6 +7,7 @@ constinit plat::Shared<std::int32_t> TestPrintFlags;
 JobWords CurrentJob;
 
 void AbortJob() {
+  // A mandate that has ended could not take the heads home, so it must not replace one that still holds.
   if (const TWFmandate mandate = TWFmandate::Current(); mandate.Holds()) CurrentJob.abortMandate.set(mandate);
   JobState = JobStateCode::aborting;
 }

@@ -11,19 +11,19 @@
 
 // What drivers, machine control and pages know of the print job. Any thread.
 
-/// The numbers are those that logs and browsers show.
+/// The state of the print job. Logs and browsers show these numbers.
 enum class JobStateCode : std::int32_t {
-  idle = 0,
+  idle = 0,  ///< there is no job
   starting = 1,
-  receiving = 2,
-  awaitingRemoteMode = 3,  ///< shown as printing
-  heating = 4,             ///< the heads
+  receiving = 2,           ///< the job waits for its first swathe; a test of the heads' connection stays here
+  awaitingRemoteMode = 3,  ///< the job waits until somebody presses "play"
+  heating = 4,             ///< the job waits until the heads are warm
   printing = 5,
-  aborting = 6,  ///< by AbortJob
+  aborting = 6,  ///< somebody has called AbortJob, and the job is about to end
 };
 extern plat::Shared<JobStateCode> JobState;
 
-/// True in every state but idle.
+/// Returns true in every state but idle.
 [[nodiscard]] inline bool JobRuns() {
   return JobState != JobStateCode::idle;
 }
@@ -31,42 +31,50 @@ extern plat::Shared<JobStateCode> JobState;
   return JobState == JobStateCode::printing;
 }
 
-/// Nobody has asked for the job's end.
+/// Returns true unless somebody has asked for the job's end. Also returns true when there is no job.
 [[nodiscard]] inline bool JobIsWanted() {
   return JobState != JobStateCode::aborting;
 }
 
-/// Of the job that runs, else of the last. A copy allocates: the automation cycle looks at it through `with`.
+/// The record of the present job, or of the last one while no job runs. To copy the record takes memory, so
+/// the automation cycle looks at it through `with` instead.
 extern plat::Guarded<PrintJobRecord> CurrentJobRecord;
 
-/// Code and two sub-codes; code 0 is none.
+/// The code of an error and its two sub-codes. The code 0 stands for no error.
 using JobError = std::array<std::int32_t, 3>;
-/// Makes it CurrentJob.firstError, if a job runs and has had none.
+/// Keeps `error` as the first error of the job (CurrentJob.firstError). Does nothing when no job runs, or
+/// when the job has had an error already.
 void NoteFirstErrorOfJob(const JobError& error);
 
+/// How many swathes of the job are printed, and how many the job has.
 extern plat::Shared<std::int32_t> PrintedSwathes, JobSwathes;
-/// 0 for a job of the RIP; not 0 for a test print, which the machine draws itself.
+/// 1 while a job runs that the program itself has made: a test print, or a test of the heads' connection. 0
+/// while a job runs that another computer has sent, and while there is no job.
 extern plat::Shared<std::int32_t> TestPrintFlags;
 
 /// What job control and machine control tell each other.
 struct JobWords {
-  /// The job holds the machine, and alone moves carriage, heads, belt and rolls for itself. Only its thread
-  /// writes it.
+  /// True while the job holds the machine. Then carriage, heads, belt and rolls move only for the job. Only
+  /// the job's thread writes this word.
   plat::Shared<bool> isAtWork;
-  plat::Shared<std::int32_t> firstAdvance;  ///< counts of the belt
-  plat::Shared<bool> testDrawRunning;
-  plat::Shared<bool> slowFeed;  ///< the media is being fed slowly
-  plat::Shared<bool> mediaPresentAtStart;
-  plat::Guarded<JobError> firstError;                     ///< it may come before the job has a record
-  plat::Guarded<std::optional<TWFmandate>> abortMandate;  ///< of whoever has ended the job
+  plat::Shared<std::int32_t> firstAdvance;  ///< the job's first advance, in encoder counts of the belt
+  plat::Shared<bool> testDrawRunning;       ///< a test print is under way
+  plat::Shared<bool> slowFeed;              ///< the job feeds the media slowly, after its last swathe
+  plat::Shared<bool> mediaPresentAtStart;   ///< there was media on the belt when the job began
+  plat::Guarded<JobError> firstError;       ///< kept here, as it may come before the job has a record
+  /// The mandate of whoever has aborted the job. With it the heads go home when a stop has ended the job's
+  /// own mandate.
+  plat::Guarded<std::optional<TWFmandate>> abortMandate;
 };
 extern JobWords CurrentJob;
 
-/// Makes job control end the job. Its heads go home with the caller's mandate where a stop has ended the
-/// job's.
+/// Makes job control end the job. Afterwards the heads go home with the job's mandate. If a stop has ended
+/// that mandate, they go home with the caller's. When no job runs, JobState only becomes `aborting` for a
+/// moment.
 void AbortJob();
 
-/// True when keys and buttons may feed the media: no job holds the machine, and nobody wants one to.
+/// Returns true when keys and buttons may feed the media: no job holds the machine, and nobody wants a job to
+/// hold it.
 [[nodiscard]] inline bool OperatorMayFeed() {
   return !CurrentJob.isAtWork && !RemoteMode;
 }

@@ -38,13 +38,13 @@ namespace {
   return CTRL_GetStatus(StatusCode::pathFreeOfWiper) == 0;
 }
 
-/// Returns the error that names what the heads would hit on their way to `height`, if anything. A tenth of a
-/// millimetre too low is still allowed.
+/// Returns the error that names what the heads would hit on their way down to `height`, if anything. `height`
+/// is a Z position in encoder counts. Heads that come at most 0.1 mm too low are let pass.
 [[nodiscard]] std::optional<MachineError> ObstacleAt(std::int32_t height) {
   if (LowersOntoCapping() && IsWiperInTheWay() && height < AboveWiping(-0.1)) {
     return errorLoweringBlockedByWiper;
   }
-  // Beside the capping the heads have the belt under them.
+  // Only heads that are not above the capping have the belt under them.
   CTRL_UpdateEncoders();
   if (DistanceFromCapping() > XCounts(cappingTolerance) && height < AboveBelt(-0.1)) {
     return errorLoweringBlockedByBelt;
@@ -91,6 +91,9 @@ Result SetJog(const MachineAxis& axis, bool on, int direction, std::int32_t spee
 
 Result ResultOf(const MachineAxis& axis) {
   if (!Serves(axis)) return Result::failed;
+  // `Outcome` returns nothing while a newer request is under way. The newer request has cleared the error of
+  // the ended one, so this function can't tell any more whether the ended request has failed. The ended
+  // request then counts as a success.
   const int error = axis.driver->Outcome(axis.index).value_or(0);
   // On the VXK family the safety controller halts the drives at each open cover. Such a halt is no fault, so
   // it fails no command there.
@@ -100,6 +103,7 @@ Result ResultOf(const MachineAxis& axis) {
 }
 
 TWFticket NewestRequest(const MachineAxis& axis) {
+  // `own` is other work for which a driver keeps its callers waiting, such as the setting of an encoder.
   constexpr TWFmotion motions[] = {TWFmotion::home, TWFmotion::move, TWFmotion::torque, TWFmotion::jog,
                                    TWFmotion::own};
   TWFticket newest = 0;
@@ -117,6 +121,8 @@ bool Await(const MachineAxis& axis, Result started) {
     axis.driver->Abandon(axis.index);
     return false;
   }
+  // `done` stays set until the axis gets another request. So this call usually does not wait, and only
+  // returns the result.
   return AwaitInAnyCase(axis, started);
 }
 
@@ -129,11 +135,12 @@ bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
 }
 
 std::optional<MachineError> ObstacleOfCarriage() {
+  // On the oldest machines the heads travel at their printing height, with nothing in their way.
   if (!LowersOntoCapping()) return std::nullopt;
   // Without a drive nobody knows the heads' height: they may stand in the capping.
   if (!ThePlotter->ZAxis.IsSet()) return errorXBlockedByZNotReady;
-  // With the wiper in the way the heads have to be 0.3 mm above its height. They may be up to 0.4 mm below
-  // the level of the belt.
+  // With the wiper in the way, the heads have to be at least 0.3 mm above the height of wiping. Wherever the
+  // wiper is, heads that are more than 0.4 mm below the level of the belt could hit the belt.
   if (IsBelow(AboveWiping(0.3)) && IsWiperInTheWay()) return errorWiperEngaged;
   if (IsBelow(AboveBelt(-0.4))) return errorCarriageBlockedByBelt;
   return std::nullopt;
@@ -156,8 +163,9 @@ bool RequireKnownWiper() {
 
 bool IsBelow(std::int32_t height) {
   std::int64_t known = Plotter.ZEncoderPosition;
-  // A drive without a reference may count from the height at which it was switched on. At worst that was the
-  // height of the capping, so the heads are taken to be lower by that much.
+  // A drive that was not homed may count from the height at which it was switched on. At worst the heads then
+  // stood in the capping, whose position is usually below 0. So they may be lower than the drive tells, by as
+  // much as the capping lies below 0.
   if (CTRL_GetStatus(StatusCode::zReferenced) == 0) {
     known += std::min(Parm("Motion.Carriage.CappingPositionZ").GetInt(), 0);
   }
@@ -175,8 +183,10 @@ bool Jogs(const MachineAxis& axis) {
 // X
 
 Result HomeX(const CommandArguments&) {
-  // A homing asks for more than the carriage's other moves. The wiper has to be away however high the heads
-  // are, and the heads always have to be 0.4 mm above the wiper's height.
+  // On the oldest machines nothing is in the way of the heads (see LowersOntoCapping). On all others a homing
+  // asks for more than the carriage's other moves. The wiper has to be away however high the heads are. And
+  // the heads have to be 0.4 mm above the height of wiping, wherever the wiper is. Lower heads are refused
+  // with the error that the belt is in the way. This height has no error of its own.
   if (LowersOntoCapping()) {
     if (IsWiperInTheWay()) return Refuse(errorWiperEngaged);
     if (IsBelow(AboveWiping(0.4))) return Refuse(errorCarriageBlockedByBelt);
@@ -200,7 +210,8 @@ Result MoveX(const CommandArguments& arguments) {
 
   const MachineAxis x = ThePlotter->XAxis.Axis();
   AwaitLastMove(x);
-  // The driver begins the move as soon as the axis is idle, so another state is only logged.
+  // The driver begins the new move as soon as the axis is idle. So when the axis is still busy, that is only
+  // logged.
   if (const TWFaxisState state = x.State(); state != axisIdle) {
     TWFlogger::Printf(ControlLog(), "CMD_X_POSITION GetState=%d", state);
   }
@@ -212,6 +223,7 @@ Result MoveX(const CommandArguments& arguments) {
 Result MoveY(const CommandArguments& arguments) {
   // With this parameter a test prints while the media stands.
   if (Parm("TestWithoutFeeding").IsOn()) return Result::done;
+  // The washer's brushes stop at the end of a feed and in a pause. They turn again before the belt moves.
   if (ModelIs(models::withWasher)) ResumeBrushes();
 
   const int position = arguments[0], mode = arguments[1], speed = arguments[2], extra = arguments[3];
@@ -239,12 +251,15 @@ Result JogZ(bool on, int goesDown) {
 }
 
 Result MoveZ(const CommandArguments& arguments) {
+  // All callers ask for an absolute move, so `height` is a position. The checks below rely on that.
   const int height = arguments[0], mode = arguments[1];
+  // The panel has a keypad by which the operator corrects the heights of wiper and belt. This keypad asks for
+  // no check, because the check would use these heights.
   const bool isUnchecked = arguments[2] != 0;
   // While nobody knows where the wiper is, the heads may go only to height 0, where they clear it.
   if (LowersOntoCapping() && WiperLost != 0 && height != 0) {
-    // An error that is pending has told the operator already. It is often the wiper's own, and whoever was
-    // using the wiper then tries to lift the heads.
+    // While an error is pending, this refusal raises no second one. The pending error is often that of the
+    // wiper itself, and whoever was using the wiper then tries to lift the heads.
     return ErrorEvent().is_set() ? Result::failed : Refuse(errorWiperPositionUnknown);
   }
   if (const auto obstacle = isUnchecked ? std::nullopt : ObstacleAt(height)) return Refuse(*obstacle);

@@ -22,7 +22,8 @@ namespace actions {
 
 namespace {
 
-/// Set while the capping station has nothing to do. The commands for the station wait for this event.
+/// Set while the capping station has nothing to do. Whoever waits for the end of a command for the station
+/// waits for this event.
 plat::Event cappingEvent(plat::Event::Reset::manual, true);
 /// True while a command for the capping station is under way.
 plat::Shared<bool> isCappingPending;
@@ -55,12 +56,12 @@ struct CarriageReadings {
 /// Reads the position of the carriage twice, so that the readings show whether the carriage moves.
 [[nodiscard]] CarriageReadings WatchCarriage() {
   const std::int32_t first = ReadCarriage();
-  CTRL_Delay(250);  // 200 ms, because only whole steps of 100 ms count
+  CTRL_Delay(250);  // lasts 200 ms, because CTRL_Delay rounds down to whole steps of 100 ms
   return {first, ReadCarriage()};
 }
 
 /// Returns true when the capping station may rise. Either the heads have to be right above it, or the whole
-/// carriage has to have left it.
+/// carriage has to be beyond the station, at higher positions.
 [[nodiscard]] bool MayStationRise() {
   constexpr double clearance = 50;                                         // mm
   const double carriageLength = ModelIs({MachineModel::ZO6}) ? 450 : 650;  // mm
@@ -69,8 +70,9 @@ struct CarriageReadings {
   return DistanceFromCapping() < XCounts(0.5) || Plotter.XEncoderPosition > clear;
 }
 
-/// Sends the capping station of the oldest machines up or down. `target` is a CappingTarget. CappingWatch
-/// ends the command when the station has arrived.
+/// Sends the capping station of the oldest machines up or down. `target` is a CappingTarget. With
+/// `cappingCloseUnchecked` the carriage may stand beside the capping, as it does while the heads are wiped.
+/// CappingWatch ends the command when the station has arrived.
 Result MoveStation(int target) {
   if (target == cappingClose) {
     // The carriage may just have arrived. It gets time to come to rest, because the command fails when the
@@ -79,16 +81,19 @@ Result MoveStation(int target) {
     if (WatchCarriage().ShowTravel()) return Refuse(errorCappingWhileCarriageMoves);
     if (!MayStationRise()) return Refuse(errorCappingAtWrongPosition);
   }
-  // The waits above may have taken long enough for a stop.
+  // A stop may have come while the carriage was watched.
   if (!CycleRuns() || !TWFmandate::Current().Holds()) return Result::failed;
 
   Counters.with([](MachineCounters& counters) { ++counters.cappingMotions; });
   cappingEvent.reset();
+  // This word sends the station down when it is 1, and up when it is 0. With the parameter
+  // "KeepCappingOpen" the station goes down whatever was asked for.
   Plotter.motionUnit.cappingOpen = target == cappingOpen || Parm("KeepCappingOpen").IsOn();
   isCappingPending = true;
   if (TWFmandate::Current().Holds()) return Result::underWay;
-  // A stop has come around the request above. If it came first, it has found no rising station that it could
-  // turn back. So the station is turned back here.
+  // A stop has come while the station was being sent, so the command fails and the station is turned back.
+  // STOP_WatchTask can't be relied on for that. It turns a rising station back only after an emergency, and
+  // may have looked just before this station was sent.
   TurnBackRisingCapping();
   return Result::failed;
 }
@@ -117,7 +122,8 @@ Result MoveHeads(int target) {
   }
   const std::int32_t height =
       target == cappingOpen ? AboveWiping(travelHeight) : Parm("Motion.Carriage.CappingPositionZ").GetInt();
-  // With "-no_motion" the move may fail, but a wait for it succeeds.
+  // When the program was started with "-no_motion" (MotionOff), the move may fail, but a wait for it
+  // succeeds.
   return DoneIf((Begin(CMD_Z_POSITION, {height}) || MotionOff) &&
                 CTRL_WaitPending(CMD_Z_POSITION, usualSeconds));
 }
@@ -141,16 +147,17 @@ void TurnBackRisingCapping() {
 }
 
 void CappingWatch::Poll() {
-  constexpr int mostPolls = 30;  // looks at the sensors, after which the command fails
+  constexpr int mostPolls = 30;  // after so many looks in vain, one each `periodMs`, the command fails
   constexpr int settleMs = 500;  // how long the station settles after the sensor has seen it
   if (!isCappingPending) {
     polls_ = 0;
     return;
   }
-  // Without the cycle the station does not move any more. The bus error that has ended the cycle has told the
-  // operator already.
+  // Without the cycle the station does not move any more. No error is raised here, because the bus error that
+  // has ended the cycle was reported already, or somebody has stopped the machine.
   if (!CycleRuns()) return EndPendingCapping(Result::failed);
   const auto& unit = Plotter.motionUnit;
+  // The capping is open when the station is down, away from the heads.
   const bool isConfirmed = (unit.cappingOpen != 0 ? unit.cappingDown : unit.cappingUp) != 0;
   if (!isConfirmed && ++polls_ < mostPolls) return;
 

@@ -21,9 +21,9 @@ plat::Shared<std::uint32_t> posted;  ///< the chores that are still to be done, 
 plat::Event chorePosted;
 
 /// Adapts the thresholds of the fold sensors to the height of the heads. While the heads still move, leaves
-/// the chore posted, and the thread tries again a moment later.
+/// the chore posted, and the thread "pending" tries again a moment later.
 void FollowHeight() {
-  constexpr int lastReadingMs = 300;  // the last position of the heads may arrive so much later
+  constexpr int lastReadingMs = 300;  // the heads' last position may arrive so long after they have stopped
   if (!ModelIs(models::withFoldSensors)) return;
   if (ThePlotter->ZAxis.Axis().IsBusy()) {
     posted.fetch_or(choreFollowHeight);
@@ -31,22 +31,29 @@ void FollowHeight() {
   }
   CTRL_Delay(lastReadingMs);
   CTRL_UpdateEncoders();
-  CTRL_ApplyMotionParameters(true);
+  // This also sets the thresholds, by the height that was read. With `updateUnit` a legacy motion unit gets
+  // the parameters, too.
+  CTRL_ApplyMotionParameters(/*updateUnit=*/true);
 }
 
-/// Lifts the heads away from a lost wiper. A legacy unit begins no motion while it resets its error, so it
-/// may refuse the lift. The lift is then repeated until the heads are up, or are in the capping.
+/// Lifts the heads to height 0, because an error has left the wiper in an unknown place. Below that height
+/// the heads might touch the wiper. A legacy unit begins no motion while it resets its error, so it may
+/// refuse the lift. The lift is then repeated until the heads are up, or are in the capping.
 void LiftFromLostWiper() {
-  const TWFmandate::Scope scope{TWFmandate()};  // the mandate of whoever used the wiper has ended
+  // The wiper's error has ended all mandates to move, so the lift needs a new one.
+  const TWFmandate::Scope scope{TWFmandate()};
   const bool mayBeRefused = CTRL_GetStatus(StatusCode::legacyErrorReset) != 0;
+  // The heads may still be rising from an earlier try.
   if (!ThePlotter->ZAxis.Axis().IsBusy()) CTRL_Execute(CMD_Z_POSITION, 0);
-  posted.fetch_or(choreFollowHeight);
+  posted.fetch_or(choreFollowHeight);  // the fold sensors get their new thresholds once the heads stand
+  // `areHalfWay` is true when the heads are neither capped nor free to leave the capping. If the lift may
+  // have been refused, the thread then tries again a moment later.
   const bool areHalfWay = CTRL_GetStatusBits({StatusCode::cappingOpen, StatusCode::cappingClosed}) == 0;
   if (mayBeRefused && areHalfWay) posted.fetch_or(choreLiftFromLostWiper);
 }
 
-/// Wakes the drives of the rolls whose keys have found them with a fault, whether media runs over these rolls
-/// or not.
+/// Resets the drive of each roll whose key was pressed while the drive had a fault. Waits up to half a second
+/// for each of these faults to go.
 void WakeRollsOfKeys() {
   PLOTTER& plotter = *ThePlotter;
   const std::pair<RollUnit&, const DriverSlot&> rolls[] = {{plotter.unwinder, plotter.UnwinderDrv},
@@ -56,11 +63,12 @@ void WakeRollsOfKeys() {
   }
 }
 
-/// Does these chores, the most urgent first.
+/// Does the chores whose bits are set in `chores`, the most urgent first.
 void Do(std::uint32_t chores) {
   if ((chores & choreLiftFromLostWiper) != 0) LiftFromLostWiper();
   if ((chores & choreStopFeed) != 0) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
-  if ((chores & choreApplyMotionParameters) != 0) CTRL_ApplyMotionParameters(true);
+  // `updateUnit` also sends the motion parameters to a legacy motion unit.
+  if ((chores & choreApplyMotionParameters) != 0) CTRL_ApplyMotionParameters(/*updateUnit=*/true);
   if ((chores & choreFollowHeight) != 0) FollowHeight();
   if ((chores & choreResetRolls) != 0) WakeRollsOfKeys();
 }

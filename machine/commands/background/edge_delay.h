@@ -6,11 +6,12 @@
 /// thread may use an object.
 class EdgeDelay {
  public:
-  /// `level` is the level whose beginning is told.
+  /// The object tells only of changes to `level`.
   explicit EdgeDelay(bool level) : level_(level) {}
 
   /// Looks at the signal, which has `level` now. Returns true once after each change of the signal to the
-  /// level that is told: as soon as `delayMs` milliseconds have passed since the change, or `skip` is true.
+  /// level that the constructor was given. It does so when `delayMs` milliseconds have passed since the
+  /// change, or earlier if `skip` is true. Further changes while the delay runs are not told of.
   [[nodiscard]] bool Check(bool level, bool skip = false, int delayMs = 0) {
     if (state_ == State::waiting && level != level_) state_ = State::armed;
     if (state_ == State::armed && level == level_) {

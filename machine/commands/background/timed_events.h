@@ -7,13 +7,16 @@
 // "pending" does chores and ends what commands have left under way. The thread "timed events" does what is
 // due by time.
 
-/// Starts both threads. Called at the machine's start.
+/// Starts the threads "pending" and "timed events". Called at the machine's start.
 void CTRL_StartThreads();
-/// Ends both threads, and returns when they have ended. Does nothing when they don't run.
+/// Ends the threads "pending" and "timed events", and returns when they have ended. Does nothing when they
+/// don't run.
 void CTRL_StopThreads();
 
-/// Makes a legacy ink-supply unit save its configuration, by a signal that lasts 1.2 seconds. Any thread.
+/// Makes a legacy ink-supply unit save its configuration, in spite of this function's name. The signal for
+/// that lasts 1.2 seconds. Any thread.
 void CTRL_SignalStartup();
 
-/// Set while the ink of an idle machine is recirculated, and while heads spit into the capping.
+/// RecirculationRunning is set while the ink of an idle machine is recirculated, and SpittingRunning while
+/// heads spit.
 extern TWFflag RecirculationRunning, SpittingRunning;

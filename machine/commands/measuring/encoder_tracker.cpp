@@ -16,11 +16,11 @@ std::int64_t WrapCounter::Update(std::int32_t raw) {
   // A large step is a jump: the encoder has passed the upper or the lower end of its range, or it was reset.
   if (std::abs(raw - last_) > range_ / 4) {
     if (last_ > 0 && raw < 0) {
-      ++turns_;
+      ++turns_;  // over the upper end of the range
     } else if (last_ < 0 && raw > 0) {
-      --turns_;
+      --turns_;  // over the lower end
     } else {
-      offset_ += last_;
+      offset_ += last_;  // a reset: the encoder begins anew at 0, so its last count is added from now on
     }
   }
   last_ = raw;
@@ -32,7 +32,7 @@ void EncoderTracker::Start(plat::Shared<float>& variable, std::int32_t count) {
   const TWFdrvPtr belt = ThePlotter->YAxis.Get();
   TWFanswer answer;
   if (belt == nullptr || !belt->GetInfo("EncoderRange", {}, answer)) return;
-  // The drive answers with the highest count. The encoder also counts as far below 0.
+  // The drive answers with its highest count. Below 0 the encoder counts about as far.
   counter_.SetRange(2 * answer.Integer(0).value_or(0) + 1);
   counter_.SetPosition(count);
   countAtStart_ = counter_.Value();

@@ -51,6 +51,7 @@ Background dualXCheck;  ///< the thread that checks the carriage's encoders
     // A check that was ended has not failed, although its last move has.
     if (!goesOn()) return true;
     if (!isThere) return false;
+    // The head controllers report their readings of the carriage's encoders in HeadDiagnosticValues.
     const std::string line = fmt::format("{},{},{}\n", CTRL_GetStatus(StatusCode::xPosition),
                                          HeadDiagnosticValues[0].load(), HeadDiagnosticValues[1].load());
     if (file.write(line.data(), line.size()) != line.size() || !file.flush()) return false;
@@ -65,7 +66,7 @@ Background dualXCheck;  ///< the thread that checks the carriage's encoders
   constexpr int reportsEncoders = 25;
   if (!CTRL_LeaveCapping()) return false;
   const auto file = plat::FileStream::open("dual_x_enc_check.txt", "wt");
-  CTRL_SetOutput(OutputCode::xPower, 1);
+  CTRL_SetOutput(OutputCode::xPower, 1);  // the drive keeps its power between the many small moves
   TWHC_SetDiagnosticValue(reportsEncoders);
   const bool isRecorded = file != nullptr && RecordEncoders(*file);
   TWHC_SetDiagnosticValue(0);
@@ -81,10 +82,12 @@ Background dualXCheck;  ///< the thread that checks the carriage's encoders
 }  // namespace
 
 void CTRL_UpdateEncoders() {
-  // Only a legacy unit has to be asked. The positions of other machines arrive in every cycle.
+  // Only a legacy motion unit has to be asked for the positions of its axes. On other machines the positions
+  // arrive in every cycle.
   const TWFdrvPtr unit = ThePlotter->MotionDrv.Get();
   if (unit == nullptr || ControlSimulation || MotionOff || !CycleRuns()) return;
   const std::scoped_lock lock(encoderLock);
+  // In spite of its name, WriteCommands has the unit read its encoders, and takes over their positions.
   if (!unit->WriteCommands()) TWFlogger::Printf(ControlLog(), "UpdateEncoders Failed!");
 }
 
@@ -101,7 +104,7 @@ void CTRL_StopBeltTracker() {
 void CTRL_ResetMediaCounter() {
   const std::scoped_lock lock(trackerMutex);
   beltTracker.Reset();
-  MediaCounter = 0;
+  MediaCounter = 0;  // while the tracker is stopped, Reset leaves the counter alone
 }
 
 void CTRL_UpdateBeltTracker() {
@@ -110,6 +113,8 @@ void CTRL_UpdateBeltTracker() {
 }
 
 bool CTRL_CheckDualXEncoders() {
+  // The check takes more than an hour. As a LongSequence it is called off when somebody else needs the
+  // carriage.
   const LongSequence sequence(LongSequence::AtEnd::capsHeads);
   DualXCheckRunning = 1;
   const bool hasSucceeded = CheckEncoders();
@@ -120,9 +125,10 @@ bool CTRL_CheckDualXEncoders() {
 
 void CTRL_ToggleDualXCheck() {
   if (dualXCheck.Runs()) {
-    DualXCheckRunning = 0;
+    DualXCheckRunning = 0;  // this ends the check
     return;
   }
+  // The flag is set before the thread starts, so the page shows at once that the check runs.
   dualXCheck.Begin(
       "encoder check", [] { DualXCheckRunning = 1; },
       [] {
@@ -131,7 +137,8 @@ void CTRL_ToggleDualXCheck() {
 }
 
 void CTRL_AwaitDualXCheck() {
-  // The flag is cleared again and again, because the thread may set it only after the first time.
+  // Clearing the flag ends the check. But the thread sets the flag when it begins the check, which may be
+  // after this function has cleared the flag. So the flag is cleared again and again.
   constexpr int pollMs = 50;
   while (dualXCheck.Runs()) {
     DualXCheckRunning = 0;

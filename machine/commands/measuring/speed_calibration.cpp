@@ -27,7 +27,8 @@ constexpr ParmHandle levels[][2] = {
     {"Motion.Carriage.CalibratedSpeed3Forward", "Motion.Carriage.CalibratedSpeed3Reverse"},
 };
 enum Direction { forward = 0, reverse = 1 };
-/// Where the carriage runs to, by direction.
+/// The positions between which the carriage runs during the search. The first is the end of a run forward,
+/// the second the end of a run in reverse.
 constexpr ParmHandle ends[] = {"Motion.Carriage.MaintenancePosition", "Motion.Carriage.CappingPosition"};
 
 constexpr double tolerance = 0.005;  ///< how far a speed may be off, as a fraction of the speed
@@ -70,7 +71,8 @@ class LevelSearch {
     const double dotsPerSecond = 20000 + 10000 * speedClass_;
     const int expected = static_cast<int>(dotsPerSecond * Resolution() / headBaseDpi);
     const int difference = MeasuredSpeed() - expected;
-    // The search also ends when the steps can't be halved any more.
+    // The search also ends when the steps can't be halved any more. The present level then counts as found,
+    // even if its speed is still off by more than `tolerance`.
     step_ = std::abs(difference) <= expected * tolerance ? 0 : step_ / 2;
     level_ += difference > 0 ? -step_ : step_;
     if (step_ == 0) Finish(difference);
@@ -78,7 +80,8 @@ class LevelSearch {
   }
 
  private:
-  /// Stores the level that was found. `difference` is how far its speed is off, for the log.
+  /// Stores the level that was found. The log tells only of the searches in reverse. `difference` is how far
+  /// the speed is off, for the log.
   void Finish(int difference) {
     if (direction_ == reverse) {
       const std::int32_t measured = MeasuredSpeed();
@@ -128,7 +131,8 @@ bool CTRL_CalibrateCarriageSpeed() {
     TWFlogger::Printf(ControlLog(), "CTRL_CalibrateCarriageSpeed aborted (%d)", speedClass);
     break;
   }
-  // The heads are capped even after a calibration that was broken off.
+  // The heads are capped even after a calibration that was broken off. The carriage's end in reverse is the
+  // position of the capping.
   const bool isCapped =
       CTRL_Execute(CMD_X_POSITION | commandWait, Parm(ends[reverse]).GetInt(), moveAbsolute, XJogSpeed()) &&
       CTRL_SetCapping(cappingClose);

@@ -17,8 +17,8 @@ bool Home() {
   return CTRL_Execute(CMD_WIPER_HOME | commandWait);
 }
 
-/// Jogs the wiper in the direction in which it wipes, until its home sensor has been off and comes on again.
-/// Returns true when the sensor has come on.
+/// Jogs the wiper in the direction in which it wipes, until it comes to its home sensor. The wiper may begin
+/// at the sensor, so the sensor first has to go off. Returns true when the wiper has come to the sensor.
 bool JogToSensor(const MachineAxis& wiper, std::int32_t speed) {
   constexpr int longestSearchMs = 60'000, settleMs = 500;
   bool wasOff = false, isFound = false;
@@ -30,7 +30,7 @@ bool JogToSensor(const MachineAxis& wiper, std::int32_t speed) {
   };
 
   wiper.Jog(true, directionReverse, speed);
-  std::ignore = PollUntil(hasEnded, 1, longestSearchMs);
+  std::ignore = PollUntil(hasEnded, /*stepMs=*/1, longestSearchMs);
   wiper.Jog(false);
   if (isFound) CTRL_Delay(settleMs);
   return isFound;
@@ -39,16 +39,22 @@ bool JogToSensor(const MachineAxis& wiper, std::int32_t speed) {
 }  // namespace
 
 bool CTRL_FindWiperDownPosition() {
-  // The slow jog begins this many steps before the sensor, at a twentieth of the usual speed.
+  // The slow jog begins 20 steps before the sensor, at a twentieth of the usual speed. A step is
+  // `positionUnit` encoder counts. The wiper wipes towards lower positions, so a place before the sensor has
+  // a higher position.
   constexpr int stepsBeforeSensor = 20, slowDivisor = 20;
   const MachineAxis wiper = ThePlotter->WiperDrv.Axis();
   if (!wiper || !ModelIs(models::withWiperDriver)) return false;
   const std::int32_t speed = ThePlotter->wiper.jogSpeed;
+  // While this object lives, whoever else needs carriage, heads or wiper calls the search off.
   const LongSequence sequence;
 
-  // During the search the wiper's board must not set its encoder back after each turn.
+  // During the search the wiper's board must not set its encoder back after each turn. If the search fails,
+  // the board does so again after the next CTRL_ApplyInkChannels.
   wiper.driver->SetConfig("EncoderRoundUp", {0});
-  // The first turn finds the sensor roughly. The second one approaches it slowly, and so measures exactly.
+  // Each homing sets the wiper's position to 0 at the sensor. So the position at which the wiper comes back
+  // to the sensor tells the counts of one turn. It is below 0, because the wiper turns in reverse. The first
+  // turn finds this position roughly. The second turn approaches the sensor slowly, and so measures exactly.
   if (!Home() || !JogToSensor(wiper, speed)) return false;
   const std::int32_t approach =
       ThePlotter->WiperEncoderPosition + stepsBeforeSensor * ThePlotter->wiper.positionUnit;
@@ -60,9 +66,10 @@ bool CTRL_FindWiperDownPosition() {
 
   const std::int32_t down = ThePlotter->WiperEncoderPosition;
   Parm("Motion.Wiper.DownPos").SetInt(down);
-  TWFparm::SaveAll(true);
-  CTRL_Delay(1000);  // the wiper rests for a moment before it turns on
-  Home();
+  // With `checkBound` this also saves what the program has written into the words of other parameters.
+  TWFparm::SaveAll(/*checkBound=*/true);
+  CTRL_Delay(1000);  // the wiper rests for a moment before it turns again
+  Home();            // the position is stored already, so the search counts as successful even if this fails
   // From now on the board takes this way for one turn.
   wiper.driver->SetConfig("EncoderRoundUp", {down});
   return true;

@@ -39,15 +39,17 @@ bool Fail(MachineError error) {
 }
 
 /// Returns true when all axes have kept their references and the heads are capped, so that the homing has
-/// nothing to move. The oldest machines are always homed anew.
+/// nothing to move. The oldest machines are always homed anew. For `cappingClosedFresh` a legacy unit is
+/// asked for the present position of the heads.
 bool IsHomed() {
   return Is(StatusCode::zReferenced) && !ModelIs(models::withLegacyCapping) && !CTRL_HasLostWiper() &&
          Is(StatusCode::cappingClosedFresh) && Is(StatusCode::xReferenced) &&
          (!ModelIs(models::vxkFamily) || Is(StatusCode::movingRollReferenced));
 }
 
-/// Notes when the present pause began, for the event log. Where the operator is asked why the machine was
-/// switched off, that time counts as a pause.
+/// Notes since when the machine has not printed, for the event log, which calls this a pause. With the
+/// setting "RequestPowerOffReason" the panel asks the operator why the machine was off, and the pause began
+/// when the machine was switched off. Otherwise the pause begins now.
 void NotePauseStart() {
   PauseStartTime =
       Parm("Settings.EventLog.RequestPowerOffReason").IsOn() ? PowerOffTime() : plat::now().seconds;
@@ -114,12 +116,13 @@ class Homing {
   bool HomeZ() {
     if (!hasZ_ && hasX_ && !ModelIs(models::withLegacyCapping)) return FailWithoutZ();
     if (!hasZ_ || (Is(StatusCode::zReferenced) && Is(StatusCode::zReady))) return true;
+    // A stop that concerns only the media, such as its open cover, does not end this step.
     const TWFmandate::Scope scope(TWFarea::carriage);
     CTRL_ShowProgress("<Homing Z axis>");
     // On these families the brake of the heads' height is released for 1.5 seconds before the homing.
     if (ModelIs(models::vx3Family | models::vx4Family) && !Pulse(OutputCode::zBrakeRelease, 1500, 0))
       return false;
-    if (!Do(CMD_Z_HOME, 0)) return false;
+    if (!Do(CMD_Z_HOME, /*force=*/0)) return false;  // `force` would home even heads that need no homing
     if (Is(StatusCode::zReady)) return true;
     CTRL_ShowProgress("<Z not ready! Init fail>");
     TWFlogger::Printf(ControlLog(), "Z not ready! Init fail");
@@ -139,8 +142,12 @@ class Homing {
   bool ClearWiper() {
     if (ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
     if (CTRL_HasLostWiper() && !FindWiper()) return false;
+    // The heads rise to the height at which they travel, but at least to height 0. Below that they might
+    // hit the wiper, which may still be in the way.
     if (!LiftTo(std::max(AboveWiping(travelHeight), 0))) return false;
     if (ModelIs({ZO6evo, ZE7})) {
+      // These two models only try whether the wiper reaches its start and its end. From its end the wiper
+      // goes down by itself. If it stays in the carriage's way, a homing of the carriage is refused.
       CTRL_ShowProgress("<Checking wiper>");
       return MoveWiper(wiperStart) && MoveWiper(wiperEnd);
     }
@@ -172,7 +179,8 @@ class Homing {
     return WiperLost == 0 || Fail(errorWiperPositionUnknown);
   }
 
-  /// Moves the wiper. After a failure, raises an error unless the wiper's unit reports one itself.
+  /// Moves the wiper. After a failure, raises an error unless the wiper's unit reports one itself. An error
+  /// of the unit ends the mandate to move, and so makes Pause return false.
   bool MoveWiper(WiperTarget target) {
     return Do(CMD_WIPER_MOVETO, target) || (Pause(longestReportMs) && Fail(errorWiperPositionUnknown));
   }
@@ -185,8 +193,8 @@ class Homing {
     return !Is(StatusCode::foldDetected) || !Is(StatusCode::foldDetected) || Fail(errorHomingAbortedByFold);
   }
 
-  /// Tries whether the belt moves, on machines with a legacy washer. Then makes the belt's present position
-  /// its zero.
+  /// Makes the belt's present position its zero. On some models first tries whether the belt moves. These
+  /// are the models with a legacy washer, which itself has no part in this.
   bool CheckBelt() {
     const TWFdrvPtr belt = plotter_.YAxis.Get();
     if (!belt) return true;
@@ -199,7 +207,8 @@ class Homing {
       CTRL_Delay(1000);  // the belt rests for a moment, and its position then becomes the zero
     }
     CTRL_ResetDrive(plotter_.YAxis.Axis());
-    // The belt's position now jumps to 0, which must not count as a way of the media.
+    // The belt's position now jumps to 0. The media counter must not take this for a movement of the media,
+    // so it stands still until HomeAllAxes starts it again.
     CTRL_StopBeltTracker();
     belt->OfferConfig("HomePosition", {0});
     return true;
@@ -215,18 +224,24 @@ class Homing {
   /// Opens the capping of the oldest machines. Also begins the homing of a legacy motion unit's moving roll.
   bool OpenCapping() {
     if (Parm("Options.EnableMovingRoll").IsOn()) {
-      // A stop would refuse a command, but not the request below.
+      // The request below has a legacy motion unit home its moving roll. Without such a unit the request
+      // has no effect. After a stop the commands that begin a motion are refused, but not this request. So
+      // the homing looks for a stop here.
       if (!GoesOn()) return false;
       Plotter.motionUnit.sHomeRequest = 1;
     }
     if (!ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
     CTRL_ShowProgress("<Opening capping>");
     if (!Do(CMD_SET_CAPPING, cappingOpen)) return false;
+    // The newest capping station (revision 2.0) carries the wiper. The wiper has to be at its start before
+    // the station rises to the heads. Now the capping is open, which means that the station is down, so the
+    // wiper can go to its start.
     return Parm("InkSupply.Cleaning.CappingType").GetInt() != cappingRevision20 ||
            Do(CMD_WIPER_MOVETO, wiperStart);
   }
 
-  /// Homes the carriage, with the heads out of the capping. Its motor first has to find its commutation.
+  /// Homes the carriage, with the heads out of the capping. Except on two models, the carriage's motor is
+  /// calibrated first (WakeAndShake).
   bool HomeX() {
     const MachineAxis x = plotter_.XAxis.Axis();
     if (!x) return true;
@@ -234,11 +249,12 @@ class Homing {
       x->currentLimit = 0;  // the motor may use its full current
       return true;
     }
+    // A stop that concerns only the media, such as its open cover, does not end this step.
     const TWFmandate::Scope scope(TWFarea::carriage);
     CTRL_ResetDrive(x);
     if (!ModelIs({VXK, VX3}) && !WakeAndShake()) {
-      // A stopped homing raises no error of its own, and CTRL_WakeDrive reports a fault that stays. So the
-      // error below tells only of a calibration that has failed without either.
+      // When the homing was stopped, no error is raised. When the drive keeps a fault, CTRL_WakeDrive raises
+      // the error. Only in all other cases the calibration itself has failed.
       return GoesOn() && CTRL_WakeDrive(x) && Fail(errorXMotorCalibration);
     }
     // These families switch the motor's power on and off once more before the homing.
@@ -248,16 +264,17 @@ class Homing {
     CTRL_SetOutput(OutputCode::xPower, 1);
     const bool isPowered = Pause(500);
     CTRL_ShowProgress("<Homing X axis>");
+    // `cappingOpenFresh` reads the heads' height anew. Heads that are still in the capping leave it now.
     if (isPowered && (Is(StatusCode::cappingOpenFresh) || Do(CMD_SET_CAPPING, cappingOpen)) &&
         Do(CMD_X_HOME)) {
-      return true;
+      return true;  // the next step, Cap, takes the carriage's power away at its end
     }
     CTRL_SetOutput(OutputCode::xPower, 0);
     return false;
   }
 
-  /// Gives the carriage's motor power, so that it finds its commutation. That can end in a fault, so it is
-  /// tried several times.
+  /// Calibrates the carriage's motor: gives the motor power for some seconds, so that its drive finds out how
+  /// the rotor stands (the commutation). That can end in a fault, so it is tried several times.
   bool WakeAndShake() {
     constexpr int tries = 5;
     CTRL_ShowProgress("<Calibrating X motor>");
@@ -273,6 +290,8 @@ class Homing {
 
   /// Resets the carriage's drive, and waits up to 30 seconds until its fault is gone.
   bool ResetXFault() {
+    // The first code resets the drives of a legacy machine, and the second the carriage's drive. Neither has
+    // to be switched off afterwards.
     CTRL_SetOutput(OutputCode::resetLegacyDrives, 1);
     CTRL_SetOutput(OutputCode::xResetFault, 1);
     for (int seconds = 0; seconds < 30 && Is(StatusCode::xFault); ++seconds) {
@@ -284,6 +303,8 @@ class Homing {
   /// Brings the carriage to the capping, at half its jog speed, and caps the heads.
   bool Cap() {
     if (!hasX_) return true;
+    // This output gives the carriage power and has it keep its position. When the output goes off at the end,
+    // the power goes off as well.
     CTRL_SetOutput(OutputCode::xKeepPosition, 1);
     CTRL_ShowProgress("<Move to capping position>");
     bool isCapped =
@@ -306,7 +327,7 @@ class Homing {
 
   plat::Event& cancel_;  ///< set when the homing is to end
   PLOTTER& plotter_ = *ThePlotter;
-  /// Whether the machine has the drives of the carriage and of the heads' height.
+  /// `hasX_`: the machine has a drive for the carriage. `hasZ_`: it has a drive for the heads' height.
   const bool hasX_ = plotter_.XAxis.IsSet(), hasZ_ = plotter_.ZAxis.IsSet();
   TWFdrvPtr homingRoll_;  ///< the driver of the moving roll, if the roll has to be homed
 };
@@ -315,6 +336,7 @@ class Homing {
 
 bool HomeAllAxes(plat::Event& cancel) {
   if (TheBus.stopRequest.is_set()) return true;  // the program ends, so nobody needs the axes any more
+  // The program only sets this parameter, and never reads it. Other programs can read it.
   Parm("Status.StartupRetryCount").SetInt(0);
   if (ControlSimulation) {
     NotePauseStart();
@@ -322,6 +344,7 @@ bool HomeAllAxes(plat::Event& cancel) {
   }
   if (!IsHomed() || !Is(StatusCode::zReady)) {
     if (!Homing(cancel).Run()) return false;
+    // Makes sure that the machine's counters are loaded. Usually they are, since the program's start.
     LoadCounters();
   }
   CTRL_UpdateEnvironment();

@@ -15,5 +15,6 @@ void CTRL_ShowProgress(std::string_view text, bool dots, int percent) {
   if (!line.empty() && dots) line += "...";
   if (!line.empty() && percent > 0) line += " " + std::to_string(percent) + "%";
   ThePlotter->MotionStatusText.set(std::string(plat::cut(line, longestText)));
+  // `withoutPercent` stands for work that cannot be measured in percent.
   ThePlotter->MotionStatusWithoutPercent = percent == withoutPercent;
 }

@@ -20,5 +20,5 @@ using CleaningRecipe = std::vector<CleaningStep>;
 [[nodiscard]] CleaningRecipe RecipeOf(CleaningKind kind);
 
 /// Divides `inks` into groups of one colour each, and returns the groups in the order in which they are
-/// purged. An ink that is not in use is left out.
+/// purged. An ink that is not in use or has no colour is left out.
 [[nodiscard]] std::vector<InkSelection> PurgeGroups(InkSelection inks);

@@ -8,8 +8,8 @@
 
 /// Returns true when the carriage has left the capping, so that ink pressed out of the heads would run onto
 /// belt and media. Returns false before the carriage's homing, when nobody knows where the carriage stands.
-/// Also returns false on a test bench for pressure units ("-test_pmu"), which has no carriage. Any thread,
-/// also the cycle.
+/// Also returns false on a test bench for pressure units ("-test_pmu"), which has no carriage. Any thread may
+/// ask, also the cycle.
 [[nodiscard]] bool INK_HasLeftCapping();
 
 /// Fills a new ink into its carriage tank and the heads, and drives the air out of them. The task does so in
@@ -18,6 +18,8 @@
 /// share their pressure valves go through each round together.
 class INK_FillUpTask final : public UnitTask {
  public:
+  /// Begins with idle inks. Only an ink whose fill-up was cut short by a stop of the machine begins with the
+  /// venting of its tank.
   INK_FillUpTask();
   void Run() override;
 
@@ -28,25 +30,34 @@ class INK_FillUpTask final : public UnitTask {
     idle,
     begin,             ///< waits until the ink can join the others that share its pressure valves
     load,              ///< the pump fills the carriage tank
-    readyToPurge,      ///< waits until the tanks of those others are full too
-    raisePressure,     ///< takes time only on a test bench
+    readyToPurge,      ///< waits until all inks that are filled up together have full tanks
+    raisePressure,     ///< a test bench waits here for the pressure to rise; a machine goes on at once
     purge,             ///< ink and air are pressed out of the heads
-    readyToDischarge,  ///< waits until the purge of those others is over too
+    readyToDischarge,  ///< waits until none of the inks that are filled up together is purged any more
     airDischarge,      ///< the tank is connected with the air of the room
     inkLoading,        ///< without a pressure unit: a short pause before the next round
     waitDischarge,     ///< with a pressure unit: waits until the pressure has gone
     end,               ///< the valves go back to where they stand for printing
   };
 
-  // Each of these functions does the work of one cycle for one ink, in the state that its name tells.
+  /// Does the work of one cycle for one ink, in whatever state the ink is.
   void Step(int ink);
+  // Each of these functions does the work of one cycle for one ink, in the state that its name tells.
+  /// Waits until the ink can join the inks that share its pressure valves. Then begins the first round.
   void Begin(int ink);
+  /// Keeps the carriage tank under vacuum while the pump fills it.
   void Load(int ink);
+  /// Waits until all inks that are filled up together (IsInGroup) have full tanks. Then begins their purge.
+  /// An ink that is no longer requested is not purged, but goes on to the venting of its tank.
   void ReadyToPurge(int ink);
+  /// Presses ink and air out of the heads, until the carriage tank has been low for a while.
   void Purge(int ink);
+  /// Connects the carriage tank with the air of the room, so that the pressure of the purge goes.
   void Discharge(int ink);
   /// Ends a round. The next round begins if the ink is still requested.
   void EndRound(int ink);
+  /// Ends the fill-up: puts the carriage tank back under vacuum, and the valves to where they stand for
+  /// printing.
   void End(int ink);
 
   /// Returns true while the fill-up of the ink is requested. Takes the request back when the waste tank is
@@ -55,7 +66,8 @@ class INK_FillUpTask final : public UnitTask {
   /// Returns true when the ink goes through its rounds together with others: it shares its pressure valves
   /// with them, is requested, and is not waiting to begin.
   [[nodiscard]] bool IsInGroup(int ink) const;
-  /// Returns true when an ink of that group is in one of the states from `first` to `last`.
+  /// Returns true when an ink for which IsInGroup returns true is in one of the states from `first` to
+  /// `last`.
   [[nodiscard]] bool GroupHasInkIn(State first, State last) const;
 
   InkWords& words_;

@@ -13,8 +13,8 @@
 /// the others their rear pumps.
 inline constexpr int inkPumpLimit = 2 * inkChannelLimit;
 
-/// Which inks share their meniscus pressure, the pressure that holds the ink in the nozzles: none, two
-/// neighbours each, or all.
+/// Tells which inks share their meniscus pressure, the pressure that holds the ink in the nozzles: none, each
+/// pair of neighbours, or all.
 enum class InkChannelMode : std::int32_t { single = 0, paired = 1, allFromFirst = 2 };
 /// Returns the ink whose target pressure and sensor also count for `ink`. Inks count from 0.
 [[nodiscard]] constexpr int LeaderOfInk(int ink, InkChannelMode mode) {
@@ -26,7 +26,8 @@ inline constexpr std::uint8_t inkSupplyPmuIss = 9;
 
 /// The fill-up of one ink: how a new ink gets into its carriage tank and the heads.
 struct InkFillUp {
-  /// `waiting`: the fill-up begins when other inks, which share its pressure valves, have ended their round.
+  /// In `waiting` the fill-up has not begun yet, because other inks that share the ink's pressure valves are
+  /// in the middle of a round.
   enum Mode : std::uint8_t { done = 0, loading = 1, waiting = 3 };
 
   TWFflag request;  ///< set while somebody wants the fill-up; whoever clears this flag ends the fill-up
@@ -38,7 +39,7 @@ struct InkFillUp {
 /// Watches how long a main tank has been on its reserve. Only the automation cycle uses this record. The
 /// record outlasts a restart of the machine, because a restart does not refill the tank.
 struct MainTankWatch {
-  bool firstPass = true;  ///< the cycle has not looked at this tank yet
+  bool firstPass = true;  ///< true until the cycle has looked at this tank once
   IntervalTimer onReserve;
 };
 
@@ -46,7 +47,7 @@ struct MainTankWatch {
 struct InkWords {
   // Set at the start of the machine.
   plat::Shared<InkChannelMode> channelMode;
-  TWFflag commonValves;                         ///< the three pressure valves of the first ink serve all
+  TWFflag commonValves;                         ///< set when all inks share the first ink's pressure valves
   plat::Shared<const char*> hardwareText = "";  ///< names the parts of a legacy ink-supply unit
   plat::Shared<std::uint8_t> pumpsPerColour = 1;
 
@@ -58,7 +59,7 @@ struct InkWords {
 
   std::array<InkFillUp, inkChannelLimit> fillUp;
   plat::Shared<std::uint16_t> fillUpMask;  ///< a bit for each ink whose fill-up has begun and not ended yet
-  TWFflag cleaningRunning;                 ///< the heads are being cleaned
+  TWFflag cleaningRunning;                 ///< set while the heads are being cleaned
 
   // The heaters of a UV machine's carriage tanks, °C.
   std::array<OutputScaler, inkChannelLimit> heaterSetPoint;

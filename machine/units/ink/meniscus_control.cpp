@@ -30,8 +30,8 @@ bool NegativeValveIsOpen() {
 
 bool MeniscusControl::Run(bool unitRuns) {
   const int target = INK_TargetMeniscus();
-  // The operator can switch the controller off. The regulator then gets the target without a correction,
-  // unless the meniscus sensor is being calibrated.
+  // The operator can switch the controller off. The regulator then gets the target without a correction. But
+  // while the operator calibrates the meniscus sensor, he sets the pressure himself.
   if (!pmu_.controller.enabled) {
     if (!pmu_.calibrationHold) pmu_.SetMeniscusOutputMbar(target);
     PID_ResetState(pmu_.controller);
@@ -46,6 +46,8 @@ bool MeniscusControl::Run(bool unitRuns) {
       state_.Go(State::init);
       break;
     case State::init:
+      // This state lasts for one period. In each of its cycles the controller gets the same settings, and it
+      // corrects nothing yet.
       SetUpController();
       if (state_.After(periodMs)) state_.Go(State::running);
       break;
@@ -57,6 +59,7 @@ bool MeniscusControl::Run(bool unitRuns) {
       if (!MustPause()) state_.Go(State::disabled);
       break;
     case State::disabled:
+      // The pause is over, but the pressure first gets some time to settle under vacuum.
       if (!NegativeValveIsOpen()) {
         state_.Go(State::paused);
       } else if (state_.After(settlingMs)) {
@@ -68,8 +71,8 @@ bool MeniscusControl::Run(bool unitRuns) {
 }
 
 bool MeniscusControl::MustPause() const {
-  // Meanwhile the regulator keeps its last set point, or gets one from the fill-up, the fault or the
-  // calibration.
+  // During a pause the regulator keeps its last set point, or gets one from the fill-up, the fault or the
+  // calibration that has caused the pause.
   return JobRuns() || !NegativeValveIsOpen() || ThePlotter->ink.fillUpMask != 0 || pmu_.fault ||
          pmu_.calibrationHold;
 }
@@ -87,16 +90,20 @@ void MeniscusControl::SetUpController() {
 
 bool MeniscusControl::Control(int target) {
   TWFpid& pid = pmu_.controller;
+  // The correction was found for the old target. After a large change of the target it begins anew at 0.
   if (std::abs(target - lastTarget_) > largestTargetStep) PID_ResetState(pid);
   PID_SetSetPoint(pid, target);
   lastTarget_ = target;
-  if (!state_.After(periodMs)) return true;  // the next correction is not due yet
+  // A correction is due once in each period, when `After` returns true.
+  if (!state_.After(periodMs)) return true;
 
   pmu_.SetMeniscusOutputMbar(pid.Compute(pmu_.MeniscusMbar(), target));
+  // The regulator's set point is the target plus the integral term, so this term is the correction. A
+  // correction that is too large is cut only here, after the set point was sent.
   overflows_ = std::abs(pid.iTerm) > largestCorrection ? overflows_ + 1 : 0;
   pid.iTerm = std::clamp<double>(pid.iTerm, -largestCorrection, largestCorrection);
 
-  // For the statistics, in 1/100 mbar.
+  // The statistics keep the lowest and the highest reading, in 1/100 mbar.
   const auto reading = plat::clamp_to_integer<std::int32_t>(pmu_.meniscus.GetValue());
   if (reading < pmu_.lowestMeniscus) pmu_.lowestMeniscus = reading;
   if (reading > pmu_.highestMeniscus) pmu_.highestMeniscus = reading;

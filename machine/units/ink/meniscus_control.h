@@ -3,9 +3,9 @@
 #include "drivers/timed_state.h"
 #include "machine/units/ink/pmu_words.h"
 
-/// Holds the meniscus, the ink's surface in the nozzles, at its target pressure. The pressure regulator has
-/// an error of its own. So the controller corrects the regulator's set point until the meniscus sensor reads
-/// the target. The task of the pressure unit runs this controller in each cycle.
+/// Holds the meniscus, the ink's surface in the nozzles, at its target pressure. The pressure regulator does
+/// not hold exactly the vacuum that it is set to. So the controller corrects the regulator's set point until
+/// the meniscus sensor reads the target. The task of the pressure unit runs this controller in each cycle.
 class MeniscusControl {
  public:
   explicit MeniscusControl(PmuWords& pmu) : pmu_(pmu) {}
@@ -18,10 +18,10 @@ class MeniscusControl {
 
  private:
   enum class State {
-    waiting,   ///< until the pressure unit is set up and its tank has enough vacuum
+    waiting,   ///< waits until the pressure unit is set up and its tank has enough vacuum
     init,      ///< the controller gets its settings
-    running,   ///< the controller corrects the set point
-    paused,    ///< for example during a job, or while an ink is being filled up
+    running,   ///< the controller corrects the regulator's set point
+    paused,    ///< the controller corrects nothing, for example during a job or a fill-up of an ink
     disabled,  ///< the pause is over, but the pressure still needs time to settle
   };
 
@@ -29,8 +29,8 @@ class MeniscusControl {
   [[nodiscard]] bool MustPause() const;
   /// Sets the gains and limits of the controller.
   void SetUpController();
-  /// Computes the regulator's set point anew every 2 s. Returns false when too many corrections in a row were
-  /// too large.
+  /// Computes the regulator's set point anew every 2 s, so that the meniscus comes to `target` (vacuum in
+  /// mbar). Returns false when too many corrections in a row were too large.
   [[nodiscard]] bool Control(int target);
 
   PmuWords& pmu_;

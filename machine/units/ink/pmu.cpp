@@ -13,13 +13,15 @@
 
 namespace {
 
-constexpr int boardCheckMs = 5000;
-constexpr int ventingMs = 5000;   ///< how long the tanks are vented before the sensor's zero is read
+constexpr int boardCheckMs = 5000;  ///< belongs to a check that has no effect (see Initialize)
+constexpr int ventingMs = 5000;   ///< how long the tanks are vented before the meniscus sensor's zero is read
 constexpr int pumpRunUpMs = 200;  ///< how long the pump runs before a tank's valve opens
 constexpr int longestFillingMs = 150'000;
 constexpr int longestWithoutProgressMs = 20'000;  ///< how long a tank's reading may stand while it is filled
-constexpr int airArmingMs = 2000;   ///< the time in which air from outside comes back after an emergency
-constexpr int airAlarmMs = 10'000;  ///< how long that air may be missing, and the time between two errors
+constexpr int airArmingMs = 2000;  ///< the time in which air from outside comes back after an emergency
+/// How long air from outside may be missing until an error is raised, and the time from one such error to the
+/// next.
+constexpr int airAlarmMs = 10'000;
 
 /// The raw values between which the standard sensor of the meniscus has its zero.
 constexpr int lowestZeroRaw = 900, highestZeroRaw = 1100;
@@ -110,7 +112,7 @@ void PMU_CycleTask::Run() {
     case State::waitReset: WaitForReset(); break;
   }  // clang-format on
 
-  // In `idle` and all states behind it the unit has been set up.
+  // The unit has been set up in `idle` and in all states that follow it in the list.
   if (!meniscus_.Run(state_.Get() >= State::idle)) Fail(pmuNegativePressureLost);
   // During a calibration by hand the page writes the status.
   if (!pmu_.calibrationHold) ShowStatus();
@@ -131,16 +133,19 @@ void PMU_CycleTask::Configure() {
   } else {
     UseStandardSensor(board.get());
   }
-  ReadMeniscus();
+  ReadMeniscus();  // once more, because only now it is known which sensor the board has
   state_.Go(State::init);
 }
 
 void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
-  // The board reports a new reading only when it has changed by this much. Nobody reads the standard sensor
-  // here, so its small changes don't matter.
+  // The board reports a new reading of an input only when the reading has changed by the input's threshold.
+  // Nobody reads the standard sensor's input on this board, so it gets a high threshold. But the driver
+  // writes thresholds only while it initialises the board, so this one has no effect before the next
+  // initialisation.
   board->SetConfig("AI Threshold", {standardSensorChannel, /*counts=*/100});
-  // Each scale is given by two pairs of a raw value and a vacuum. The first scale is in 1/100 mbar, and
-  // -10000 is a pressure of 100 mbar. The second scale is in 1/10 mbar.
+  // Each scale is a line through two points, and each point is a raw value with its vacuum. The first scale
+  // is in 1/100 mbar, so -10000 is a pressure of 100 mbar. The second scale is for what the pressure
+  // regulator itself reads, in 1/10 mbar.
   pmu_.meniscus.Calibrate(14745, -10000, 2110, 9520);
   pmu_.analogInput3.Calibrate(903, 0, 1268, 304);
   pmu_.calibrationSource = PmuCalibrationSource::none;
@@ -148,12 +153,16 @@ void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
 }
 
 void PMU_CycleTask::UseStandardSensor(TWFdrv* board) {
-  if (board) board->SetConfig("AI Threshold", {standardSensorChannel, 0});  // 0: as the board itself has it
-  pmu_.meniscus.Calibrate(992, 0, 1400, 10000);  // until the sensor's zero is calibrated
+  // With 0 the board keeps the threshold that it has for this input.
+  if (board) board->SetConfig("AI Threshold", {standardSensorChannel, 0});
+  // This scale is used until CalibrateZero has measured the sensor's zero: 0 and 100 mbar at these raw
+  // values.
+  pmu_.meniscus.Calibrate(992, 0, 1400, 10000);
   TWFlogger::Printf(AutomatLog(), "PMU version 1 (CKD)");
 
-  // The board can have the calibration in its EEPROM: the raw value, and then the vacuum. Otherwise the
-  // parameters have it.
+  // A calibration is a raw value of the sensor with the vacuum in mbar that belongs to it. The board can have
+  // the calibration in its EEPROM. Otherwise the parameters have it. Before the two values, the board's
+  // answer has a 1, which says that they follow.
   if (TWFanswer stored; board && board->GetInfo("CalibrationData", {}, stored)) {
     pmu_.calibrationRaw = static_cast<std::int32_t>(stored.Integer(1).value_or(0));
     pmu_.calibrationMbar = static_cast<std::int32_t>(stored.Integer(2).value_or(0));
@@ -172,21 +181,23 @@ void PMU_CycleTask::Initialize() {
   pmu_.fault = 0;
   CloseInkValves();
   StopTankCycle();
-  // This check has no effect. It would need `boardCheckMs` in this state, but the state ends below in its
-  // first cycle.
+  // This check has no effect: it could fail only after 5 s (`boardCheckMs`) in this state, but the state ends
+  // below in its first cycle. If the state lasted longer, the check would report a board that works, because
+  // `boardReads` is true for such a board.
   const bool boardReads = !pmu_.positiveTank.IsRawZero() && !pmu_.negativeTank.IsRawZero();
   if (state_.After(boardCheckMs, boardReads)) return Fail(pmuBoardFailure);
 
   const bool calibrates = !hasPrecisionSensor_ && pmu_.calibrationSource != PmuCalibrationSource::none;
-  opensInkValves_ = true;
+  opensInkValves_ = true;  // Idle opens the heads' inlets as soon as the vacuum can hold the ink
   state_.Go(calibrates ? State::calibrating : State::idle);
 }
 
 void PMU_CycleTask::CalibrateZero() {
-  INK_SetPressure(0, InkPressure::atmospheric);
+  INK_SetPressure(0, InkPressure::atmospheric);  // the first ink's valves serve all inks
   if (!state_.After(ventingMs)) return;
 
   TWFlogger::Printf(AutomatLog(), "PMU zero calibration");
+  // The new scale goes through the zero that is read here, and through the point of the stored calibration.
   const int zero = pmu_.zeroRaw = pmu_.meniscus.GetRaw();
   const int reference = plat::clamp_to_integer<int>(pmu_.calibrationMbar * 100.0);  // in 1/100 mbar
   if (zero < lowestZeroRaw || zero > highestZeroRaw ||
@@ -210,7 +221,7 @@ void PMU_CycleTask::WatchDegasserTrap() {
 }
 
 void PMU_CycleTask::Idle() {
-  if (pmu_.fault) return;
+  if (pmu_.fault) return;  // has no effect, because `fault` is never set in this state
   Plotter.inkSupply.ready = 1;
   WatchExternalAir();
 
@@ -218,7 +229,7 @@ void PMU_CycleTask::Idle() {
     SetPump(true);
     cycleStartMs_ = plat::ticks_ms();
     state_.Go(State::start);
-  } else if (opensInkValves_) {
+  } else if (opensInkValves_) {  // the heads' inlets are still closed after the unit's start
     OpenInkValvesOnceSafe();
   }
 }
@@ -246,9 +257,10 @@ void PMU_CycleTask::OpenInkValvesOnceSafe() {
   // The heads would drip until the vacuum carries the ink that stands above them. That takes 1 mbar for each
   // cm.
   if (std::any_of(supply.channelDisabled.begin(), supply.channelDisabled.begin() + colours, isOn)) {
-    INK_SetPressure(0, InkPressure::negative);
+    INK_SetPressure(0, InkPressure::negative);  // the first ink's valves serve all inks
     if (pmu_.MeniscusMbar() < Parm("Motion.Carriage.InkTanksHeight").GetInt() + inkColumnMargin) return;
   }
+  // A test bench for pressure units (PmuTestMode) has no heads, so its inlets stay closed.
   for (int ink = 0; ink < colours; ++ink) supply.valveA[ink] = !supply.channelDisabled[ink] && !PmuTestMode;
   opensInkValves_ = false;
 }
@@ -257,6 +269,7 @@ void PMU_CycleTask::OpenInkValvesOnceSafe() {
 
 void PMU_CycleTask::Start() {
   if (!state_.After(pumpRunUpMs)) return;
+  // If the pressure tank gets its air from outside, RunPositive ends the filling of this tank at once.
   if (negative_.IsLow()) return BeginFilling(negative_);
   if (positive_.IsLow()) return BeginFilling(positive_);
   SetPump(false);  // no tank is low any more
@@ -272,11 +285,15 @@ void PMU_CycleTask::RunNegative() {
 }
 
 void PMU_CycleTask::RunPositive() {
-  if (pmu_.externalAir) {  // this tank needs no pump
+  if (pmu_.externalAir) {
+    // Air from outside fills the pressure tank, so the pump need not run. The statistics leave out how long
+    // it has run until now.
     positive_.SetValve(false);
     SetPump(false);
     state_.Go(State::idle);
-  } else if (negative_.IsLow()) {  // the vacuum tank goes first, because the meniscus depends on it
+  } else if (negative_.IsLow()) {
+    // The vacuum tank goes first, because the meniscus depends on it. The filling of the pressure
+    // tank goes on afterwards.
     positive_.SetValve(false);
     positiveFollows_ = true;
     BeginFilling(negative_);
@@ -348,7 +365,7 @@ void PMU_CycleTask::WaitForReset() {
 }
 
 void PMU_CycleTask::ShowStatus() {
-  // In a state that is missing here the last text stays.
+  // The states that have no text here leave the last text as it is.
   constexpr std::pair<State, const char*> texts[] = {
       {State::calibrating, "Zero calibration"},
       {State::idle, "Idle"},

@@ -21,10 +21,10 @@ struct PmuWords {
 
   // Inputs.
   Scaler positiveTank, negativeTank;  ///< mbar
-  /// The raw values of the two sensors for the meniscus. A board has only one of them. The inputs are
-  /// "A.IN:2" and "A.IN:6".
+  /// The raw values of the board's inputs "A.IN:2" and "A.IN:6". A board has its meniscus sensor at one of
+  /// them: the standard sensor at the first, or the precise sensor at the second.
   plat::Shared<std::uint16_t> standardSensorRaw, precisionSensorRaw;
-  Scaler meniscus;       ///< 1/100 mbar; the task copies its raw value from the sensor that the board has
+  Scaler meniscus;       ///< 1/100 mbar; PMU_CycleTask copies its raw value from the board's sensor
   Scaler analogInput3;   ///< 1/10 mbar: what the pressure regulator itself reads, for the ink supply page
   TWFflag degasserTrap;  ///< set when there is ink in the degasser's vacuum trap
   // Outputs.
@@ -33,16 +33,19 @@ struct PmuWords {
 
   /// The limits between which the two tanks are kept, in mbar.
   plat::Shared<std::int32_t> positiveLow, positiveHigh, negativeLow, negativeHigh;
-  TWFflag externalAir;      ///< the pressure tank gets its air from outside, so the pump need not fill it
-  TWFflag fault;            ///< the unit has shut down; it starts again when the operator clears this flag
-  TWFflag calibrationHold;  ///< the operator calibrates the meniscus sensor by hand, and sets the pressure
-  TWFpid controller;        ///< corrects the set point of the pressure regulator
+  /// Set when the pressure tank gets its air from outside, so that the pump need not fill it.
+  TWFflag externalAir;
+  /// Set when the unit has shut down after a fault. The unit starts again when the operator clears this flag.
+  TWFflag fault;
+  /// Set while the operator calibrates the meniscus sensor by hand. He sets the pressure himself meanwhile.
+  TWFflag calibrationHold;
+  TWFpid controller;  ///< corrects the set point of the pressure regulator
 
   // The calibration of the standard sensor: at `calibrationMbar` it reads `calibrationRaw`, and without
   // vacuum `zeroRaw`.
   plat::Shared<PmuCalibrationSource> calibrationSource;
   plat::Shared<std::int32_t> calibrationMbar, calibrationRaw, zeroRaw;
-  plat::Shared<const char*> statusText = "";  ///< for the panel; has to exist until the program ends
+  plat::Shared<const char*> statusText = "";  ///< the panel shows this text, which must never be freed
 
   // Statistics.
   /// How often the pump and the valves of the two tanks were switched on or off.

@@ -19,16 +19,21 @@
 
 /// The words of the external unwinder or the external winder, and the values in which the two differ.
 struct ExternalRoll {
+  /// Returns references to the words of the external unwinder, with the name, the errors and the warnings by
+  /// which the unwinder is reported.
   static ExternalRoll Unwinder(PLOTTER& plotter);
+  /// Returns references to the words of the external winder, with the name, the errors and the warnings by
+  /// which the winder is reported.
   static ExternalRoll Winder(PLOTTER& plotter);
 
   /// Returns the position of the dancer in %.
   [[nodiscard]] double Dancer() const { return unit.dancer.GetValue(); }
   /// Returns the direction in which the drive turns the roll to pay media out.
   [[nodiscard]] int PayOutDirection() const { return direction > 0 ? directionForward : directionReverse; }
-  /// Computes the controller once and returns the speed for the roll's motor. `beltSpeed` is in m/s.
+  /// Returns the speed for the roll's motor, which `controller` computes from the dancer's position and from
+  /// `beltSpeed` (m/s).
   [[nodiscard]] ExtRollSpeed ComputeSpeed(TWFpid& controller, double beltSpeed) const;
-  /// Jogs the roll. Its deceleration is the acceleration of `motor` multiplied by `braking`.
+  /// Jogs the roll. The motor slows down `braking` times as fast as it speeds up.
   void Jog(int driveDirection, const ExtRollSpeed& motor, double braking = 1) const;
   /// Jogs the roll at the speed that job control has computed.
   void JogForJob() const;
@@ -57,6 +62,8 @@ struct ExternalRoll {
 /// the roll's direction. In automatic mode the roll follows the belt and keeps its dancer at the set-point.
 class ExtRollTask : public UnitTask {
  public:
+  /// Does one cycle's work: reads dancer and keys, reacts to an alarm of the unit and to a dancer at its
+  /// limit, and then does what the roll's state asks for.
   void Run() final;
 
  protected:
@@ -65,16 +72,21 @@ class ExtRollTask : public UnitTask {
   struct Traits {
     /// What the log says when the media gets too tight during a jog of the belt, and during a job.
     const char *beltLimitText, *printLimitText;
-    double kp, kff;  ///< the gains of the controller that follows the belt outside a job
+    /// The gains of the controller that follows the belt outside a job. Its output is the speed at which the
+    /// roll pays media out. `kp` is negative, so that the roll pays out more, or takes up less, when the
+    /// media is too tight. `kff` is 1 for the unwinder, which pays out what the belt takes, and -1 for the
+    /// winder, which takes it up.
+    double kp, kff;
   };
   ExtRollTask(const ExternalRoll& roll, const Traits& traits) : roll_(roll), traits_(traits) {}
 
-  /// Keeps the warnings of the unit, and stops what an alarm concerns. `isKeyPressed` is also true for a key
-  /// that moves nothing because the belt jogs.
+  /// Switches the unit's warnings on and off. While the unit has an alarm, also stops the carriage, and the
+  /// belt (unwinder) or the roll (winder). But nothing is stopped while `isKeyPressed`, which is true while a
+  /// jog key of the unit is held, even if the key moves nothing because the belt jogs.
   virtual void WatchUnit(bool isKeyPressed) = 0;
   /// Called when the dancer has fallen to its lower end, which means that the media has ended.
   virtual void OnMediaEnd() {}
-  /// Called in manual mode when a key is pressed, before a jog begins.
+  /// Called in manual mode when a key is pressed, before its jog begins.
   virtual void OnKeyJog() {}
   /// Returns true when the search for the set-point is over.
   [[nodiscard]] virtual bool HasFoundSetPoint() const;
@@ -97,13 +109,15 @@ class ExtRollTask : public UnitTask {
   const MachineAxis drive_ = roll_.unit.drive.Axis();
   const MachineAxis carriage_ = roll_.plotter.XAxis.Axis(), belt_ = roll_.plotter.YAxis.Axis();
 
-  // These two are read anew in each cycle.
+  // The next two members are read anew in each cycle.
   double dancer_ = 0;  ///< the position of the dancer, in %
   int key_ = 0;        ///< the key that moves the roll: 1 forward, -1 reverse, 0 none
 
  private:
+  /// Takes the pressed key into `key_`. While the belt jogs, no key counts.
   void ReadKeys();
-  /// Stops the belt's jog, or the roll in a job, when the media gets too tight.
+  /// When the media gets too tight, ends a forward jog of the belt, or stops the roll in a job. This happens
+  /// once, and again only after the dancer has left its upper limit.
   void WatchUpperLimit();
   /// Does one cycle's work of the present state.
   void Step();
@@ -112,19 +126,28 @@ class ExtRollTask : public UnitTask {
   // The states of manual mode.
   /// Begins automatic mode when it is asked for, or a jog when a key is pressed.
   void WaitForOrder();
+  /// Begins the jog of the pressed key.
   void StartKeyJog();
+  /// Does one cycle's work of a jog by key. Learns the roll's direction from the dancer if the direction is
+  /// not known, and ends the jog when the key is released.
   void FollowKeyJog();
   /// Returns true when the pressed key would tighten the media although the dancer has reached its set-point.
   [[nodiscard]] bool KeyWouldOverstretch() const;
   /// Waits until the roll was held for long enough, and then takes its drive's power away.
   void KeepTorque();
-  /// Lets the roll stand under power, which KeepTorque ends later.
+  /// Lets the roll stand under power. KeepTorque takes the power away later.
   void HoldForAWhile();
 
   // The states of automatic mode.
   void OrderSearch();
+  /// Begins the search for the set-point: turns the roll in the direction that brings the dancer there.
   void StartSearch();
+  /// Waits until the dancer has reached its set-point, and then begins to follow the belt. A search that
+  /// takes 5 seconds has failed, which raises an error.
   void Search();
+  /// Does one cycle's work after the search: follows the belt, and holds the roll while the belt stands. Ends
+  /// automatic mode when the roll's direction is not known, as after the media's end, or when a key is
+  /// pressed while the belt stands outside a job.
   void RunAutomatic();
   /// Keeps the dancer at the set-point while the operator feeds the media.
   void FollowBelt();
@@ -135,10 +158,10 @@ class ExtRollTask : public UnitTask {
   int jogKey_ = 0;          ///< the key that has begun the jog
   double dancerAtKey_ = 0;  ///< the position of the dancer when the jog began
   DriveReset reset_;
-  bool isPaused_ = false;        ///< Pause was called, and Resume was not called since
-  bool isAtUpperLimit_ = false;  ///< the media is too tight, and this was reported
-  /// Tells when automatic mode is no longer asked for, which ends a search. A search for job control runs
-  /// without automatic mode, so only this change counts.
+  bool isPaused_ = false;        ///< set by Pause; cleared by Resume, and when automatic mode begins
+  bool isAtUpperLimit_ = false;  ///< true when the media is too tight and WatchUpperLimit has reacted to it
+  /// Tells when automatic mode is taken back, which ends a search. A search goes on when automatic mode was
+  /// never asked for, because a search can also be asked for by itself (ExtRollStep::searchSetPoint).
   Edge isAutoModeAsked_;
 };
 
@@ -152,7 +175,7 @@ class EXTUNWINDER_ManagerTask final : public ExtRollTask {
   void OnMediaEnd() override;
   void FollowPrinting() override;
 
-  bool isAtLowerLimit_ = false;  ///< the media has ended, and this was logged
+  bool isAtLowerLimit_ = false;  ///< set when the media's end is logged; cleared when the dancer rises again
 };
 
 /// Runs the external winder when this program drives it.
@@ -170,20 +193,22 @@ class EXTWINDER_ManagerTask final : public ExtRollTask {
   [[nodiscard]] bool IsTooTight() const;
 };
 
-/// Sets RollModeEvent when each driven roll is in the mode that was asked for.
+/// Watches how the external rolls change their mode.
 class EXTROLL_DoneTask final : public UnitTask {
  public:
   explicit EXTROLL_DoneTask(PLOTTER& plotter) : plotter_(plotter) {}
+  /// Sets RollModeEvent when each driven roll is in the mode that was asked for. The command that has asked
+  /// for the mode ends with this event.
   void Run() override;
 
  private:
   PLOTTER& plotter_;
 };
 
-/// Watches a unit that runs by itself: warns when the unit is not ready or has an alarm, and stops the
-/// carriage at an alarm.
+/// Watches an external unwinder or winder that runs by itself.
 class ExtRollEmergencyTask : public UnitTask {
  public:
+  /// Warns when the unit is not ready or has an alarm, and stops the carriage at an alarm.
   void Run() final;
 
  protected:

@@ -16,7 +16,7 @@
 
 namespace {
 
-/// The values in which the set-ups of the unwinder and the winder differ.
+/// The values in which the set-ups of the external unwinder and the external winder differ.
 struct Wiring {
   ParmHandle type;  ///< the parameter with the ExternalRollType
 
@@ -41,17 +41,19 @@ void AddDrive(const ExternalRoll& roll, const Wiring& wiring) {
   roll.manager.state.SetStates(std::string("TW Ex ") + roll.name + " mgr",
                                {"IDLE", "RUN", "SEARCH T0", "WAIT RELEASE", "WAIT END", "WAIT END 2",
                                 "ENTER AUTO", "WAIT AUTO", "AUTO", "WAIT_TORQUE"});
+  // Each text belongs to a bit of the unit's status. Bits 1 and 2 stand for its two emergency buttons.
   roll.safety.texts[1] = wiring.buttonTexts[0];
   roll.safety.texts[2] = wiring.buttonTexts[1];
 
   const std::string address = "tarn_iob:" + std::to_string(wiring.gateway) + "->can0:1";
   const auto drive = plotter.Install(unit.drive, LXM32::CreateLXM32M(name, wiring.id, address));
-  // The gateway came with the drive, and has just registered a general text for this error. The new text
-  // names the unit, and the message keeps its buttons.
+  // The gateway's object was made together with that of the drive, and has registered a general text for a
+  // failed connection. The new text names the unit, and the error's box has the same buttons as before.
   ERR_Register1(accGatewayConnectFailed, wiring.gateway, wiring.notFoundText, errorNeedsRestart);
+  // The drive of the winder gets this dictionary too, although the file is named after the unwinder.
   drive->SetConfig("ConfigFile", {"DeviceConfigs/Ext-UWN-01.ccr"});
   drive->SetConfig("EncoderScaling", {1, countsPerMotorRevolution});
-  drive->SetConfig("IOM Inhibit Time", {50});
+  drive->SetConfig("IOM Inhibit Time", {50});  // the least ms between two messages with the inputs
   drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive->BindDigitalInNamed(10, unit.jogForwardRequest, "Jog forward");
   drive->BindDigitalInNamed(11, unit.jogReverseRequest, "Jog reverse");
@@ -83,7 +85,10 @@ void AddDrive(const ExternalRoll& roll, const Wiring& wiring) {
   roll.manager.jobController.Register(name + " Print");
   roll.manager.setPoint = wiring.setPoint;
   roll.manager.searchRequest = 0;
+  // This task sets RollModeEvent when the external rolls have changed their mode. The machine takes the task
+  // only once, even if both the unwinder and the winder add it.
   plotter.AddUnitTask<EXTROLL_DoneTask>(plotter);
+  // The gateway has to expect only the drive, which is node 1 on CAN line 0.
   TheBus.SetGatewayNodes(wiring.gateway, 0, {1});
 }
 
@@ -92,10 +97,12 @@ void AddLink(const ExternalRoll& roll, const Wiring& wiring) {
   const std::string address = "modbus:" + std::to_string(wiring.linkNode);
   const auto link = SchneiderPLC::Create(std::string("TW-Link::") + roll.name, wiring.linkNode, address);
   roll.plotter.BindLinkOutputs(*roll.plotter.Install(wiring.link, link));
+  // The task serves the PLCs of both units. The machine takes it only once, even if both units add it.
   roll.plotter.AddUnitTask<EXTROLL_LinkTask>();
 }
 
-/// Adds what the unit's type needs. `ManagerTask` runs a driven roll, and `EmergencyTask` watches any other.
+/// Adds the drivers and tasks that the unit needs, as its ExternalRollType says. `ManagerTask` runs a roll
+/// whose drive the program controls, and `EmergencyTask` watches a unit that runs by itself.
 template <class ManagerTask, class EmergencyTask>
 void AddUnit(const ExternalRoll& roll, const Wiring& wiring) {
   switch (Parm(wiring.type).GetInt()) {
@@ -128,19 +135,25 @@ void SearchSetPoint(const ExternalRoll& roll) {
     // The state tells the result only once the task has taken the request.
     if (roll.manager.searchRequest != 0) continue;
     const State state = roll.manager.state.GetState<State>();
+    // A search that has succeeded ends in `automatic`, and one that has failed in `idle`. A roll that is not
+    // asked for automatic mode leaves `automatic` at once, so this wait may miss that state. The wait then
+    // ends when the roll comes to `idle`, a little later.
     if (state == State::automatic || state == State::idle) return;
   }
 }
 
-/// Computes the motor's speed from the speed of the next feed and the dancer's position, and turns the roll.
+/// Computes the motor's speed for the next feed, and turns the roll at this speed. The speed follows from the
+/// dancer's position and from AverageProductionSpeed (m/s), which job control has just set for this feed.
+/// `logs` tells whether the computation is written into the log.
 void UpdateSpeed(const ExternalRoll& roll, bool logs) {
   ExtRollManager& manager = roll.manager;
   TWFpid& pid = manager.jobController;
   const ExtRollSpeed motor = roll.ComputeSpeed(pid, AverageProductionSpeed.Value());
   manager.acceleration = motor.acceleration;
   manager.speed = motor.rpm;
-  // The roll's task turns the roll at this speed too. An emergency clears the speed, but the emergency may
-  // have come just before the speed was set here.
+  // The roll's task uses this speed too: it pauses a roll that is ahead of the belt, and later turns the roll
+  // at this speed again. So an emergency clears the speed, because the roll would otherwise turn again
+  // afterwards. If the emergency came just before the speed was set here, the speed has to be cleared again.
   if (!TWFmandate::Current().For(TWFarea::media).Holds()) manager.speed = 0;
   if (logs) {
     TWFlogger::Printf(AutomatLog(), "PID_EXT_UPDATE_W-perc=%.4f,prop=%.4f,int=%.4f,ff=%.4f,diam=%.1f",
@@ -149,9 +162,11 @@ void UpdateSpeed(const ExternalRoll& roll, bool logs) {
     TWFlogger::Printf(AutomatLog(), "EXT_W_SPEED_ACC speed_rpm=%d, acc=%d", manager.speed.load(),
                       manager.acceleration.load());
   }
-  roll.JogForJob();
+  roll.JogForJob();  // begins no jog if a stop has ended the mandate
 }
 
+/// Carries out one of job control's steps for this roll. `control` holds the settings of the controller that
+/// runs the roll in a job.
 void ControlSpeed(const ExternalRoll& roll, const PrintControl& control, ExtRollStep step) {
   const MachineAxis drive = roll.unit.drive.Axis();
   if (!drive) return;
@@ -178,13 +193,13 @@ void EXTUNWINDER_Setup(PLOTTER& plotter) {
   AddUnit<EXTUNWINDER_ManagerTask, EXTUNWINDER_EmergencyTask>(
       ExternalRoll::Unwinder(plotter),
       {.type = "Options.ExternalUnwinderType",
-       .id = 1,
+       .id = 1,  // this and the next values are for a unit whose drive the program runs
        .gateway = 4,
        .notFoundText = "External unwinder not found",
        .buttonTexts = {"<Unwinder right emergency button>", "<Unwinder left emergency button>"},
        .feedKeyName = "Media feed",
-       .setPoint = 30,
-       .link = plotter.UnwinderLinkDrv,
+       .setPoint = 30,                   // where the dancer is to stand, in % of its way
+       .link = plotter.UnwinderLinkDrv,  // the last two values are for a unit with a PLC
        .linkNode = 54});
 }
 
@@ -192,13 +207,13 @@ void EXTWINDER_Setup(PLOTTER& plotter) {
   AddUnit<EXTWINDER_ManagerTask, EXTWINDER_EmergencyTask>(
       ExternalRoll::Winder(plotter),
       {.type = "Options.ExternalWinderType",
-       .id = 15,
+       .id = 15,  // this and the next values are for a unit whose drive the program runs
        .gateway = 5,
        .notFoundText = "External winder not found",
        .buttonTexts = {"<Winder left emergency button>", "<Winder right emergency button>"},
        .feedKeyName = "Mediafeed",
-       .setPoint = 65,
-       .link = plotter.WinderLinkDrv,
+       .setPoint = 65,                 // where the dancer is to stand, in % of its way
+       .link = plotter.WinderLinkDrv,  // the last two values are for a unit with a PLC
        .linkNode = 55});
 }
 

@@ -10,27 +10,35 @@ struct RollUnit;
 /// The values of "Options.ExternalUnwinderType" and "Options.ExternalWinderType".
 enum ExternalRollType : int {
   externalRollNone = 0,
-  externalRollWatched = 1,  ///< runs by itself; the program only watches the unit by the safety controller
-  externalRollDriven = 2,   ///< the program runs the roll's drive
-  externalRollLinked = 3,   ///< runs by itself, and the program tells its PLC how the media moves
+  /// The unit runs by itself. The safety controller tells the program whether the unit is ready or has an
+  /// alarm.
+  externalRollWatched = 1,
+  externalRollDriven = 2,  ///< the program runs the roll's drive
+  externalRollLinked = 3,  ///< runs by itself, and the program tells its PLC how the media moves
 };
 
-// These two add the drivers and the tasks of the unwinder or the winder, if the machine has one. To be called
-// after the family's own drivers are added.
+/// Adds the drivers and the tasks of the external unwinder, if the machine has one. To be called after the
+/// family's own drivers are added, because the unwinder's keys are bound to the keypad, and its task
+/// uses the drives of belt and carriage.
 void EXTUNWINDER_Setup(PLOTTER& plotter);
+/// Adds the drivers and the tasks of the external winder, if the machine has one. To be called after the
+/// family's own drivers are added, because the winder's keys are bound to the keypad, and its task uses
+/// the drives of belt and carriage.
 void EXTWINDER_Setup(PLOTTER& plotter);
 
 /// What job control can ask of a driven roll.
 enum class ExtRollStep {
-  prepare = 1,         ///< prepare the controller for a job
-  zeroSpeed = 2,       ///< forget the speed of the last feed
+  prepare = 1,         ///< prepare the controller that computes the roll's speed in a job
+  zeroSpeed = 2,       ///< clear the speed of the last feed, so that the roll's task no longer uses it
   stop = 3,            ///< end the jog of the roll's drive
   searchSetPoint = 4,  ///< search the dancer's set-point, and wait until the search is over
   update = 5,          ///< compute the speed for the next feed, and turn the roll at this speed
 };
-// These two carry out a step for the unwinder or the winder. They do nothing when the program does not drive
-// the roll. Only `searchSetPoint` waits.
+/// Has the external unwinder do what job control needs. Does nothing when the program does not drive the
+/// unwinder. Only the step `searchSetPoint` waits.
 void EXTUNWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
+/// Has the external winder do what job control needs. Does nothing when the program does not drive the
+/// winder. Only the step `searchSetPoint` waits.
 void EXTWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
 
 /// The speed of a roll's motor in rpm, and its acceleration in rpm per second.

@@ -9,13 +9,14 @@
 #include "model/words/plotter_words.h"
 
 /// Runs the drive of a roll that media is wound on: the unwinder or the winder of the VX4 family. In manual
-/// mode the roll's keys jog it. Media can be wound on in two ways, so the first jog also teaches the roll's
-/// direction: it is 1 when the roll lets the dancer down as it turns forward, and -1 when it does so in
-/// reverse. From then on a key tightens the media only up to the set-point of automatic mode.
+/// mode the roll's keys jog it. A roll can be put in either way round, so the first jog also teaches the
+/// roll's direction. The direction is 1 when the dancer goes down while the roll turns forward, and -1 when
+/// the dancer goes down while the roll turns in reverse. From then on a key tightens the media only until the
+/// dancer has reached its set-point, at which automatic mode holds the dancer too.
 class ReelManager : public RollManager {
  public:
-  /// The limits of the dancer's value. The media is too tight when the value is at `lower` or below. Above
-  /// `upper` the dancer hangs so low that the media must have ended.
+  /// The limits of the dancer's value, which falls as the dancer rises. The media is too tight when the value
+  /// is at `lower` or below. Above `upper` the dancer hangs so low that the media must have ended.
   struct Limits {
     int lower, upper;
   };
@@ -38,16 +39,18 @@ class ReelManager : public RollManager {
   struct Jog {
     std::int32_t speed = jogSpeed, deceleration = jogDeceleration;
   };
-  /// Tells when the search has found the set-point.
+  /// Tells when the search for the set-point has succeeded: when the dancer has stayed near it for long
+  /// enough.
   struct SearchRule {
     int window;  ///< how near the dancer has to be to the set-point, in % of its range
     int holdMs;  ///< how long the dancer has to stay that near
   };
-  /// Returns how a key jogs the roll as it is now.
+  /// Returns the speed and the deceleration for the next jog by key.
   [[nodiscard]] virtual Jog KeyJog() const { return {}; }
   /// Returns true when the roll's button on the diagnostics page is on. The drive then keeps the standing
   /// roll under power.
   [[nodiscard]] virtual bool IsEnabled() const = 0;
+  /// Returns the rule that decides whether the next search for the set-point has succeeded.
   [[nodiscard]] virtual SearchRule RuleOfSearch() const = 0;
   /// Returns the dancer's set-point in % of its range.
   [[nodiscard]] virtual double SetPoint() const = 0;
@@ -60,21 +63,26 @@ class ReelManager : public RollManager {
   /// Called when a jog by key ends because the dancer has reached its set-point. `sign` is for the log, and
   /// is always -1, which means that the key tightens the media.
   virtual void OnLimitStop(int /*sign*/) {}
-  /// Called when the dancer leaves the search's window of `window` % again.
+  /// Called when the dancer has come near its set-point in the search, and then moves further away than
+  /// `window` % again.
   virtual void OnWindowLeft(int /*window*/) {}
   /// Called when the search has failed, before the error is reported.
   virtual void OnSearchFailed() {}
 
+  /// True for a roll in a module of its own: one for a big roll, or the one with two unwinders. Such a module
+  /// has a sensor for the roll's diameter.
   const bool isBigRoll_;
 
  private:
+  /// Does one cycle's work of manual mode: waits for a key, or takes the next step of the key's jog.
   void StepManual() override;
-  // These functions do one cycle's work of a jog by key, each in one of its states.
-  /// Begins a jog when a key is pressed that may turn the roll.
+  /// Has a jog begin when a key is pressed. But the roll is kept standing when the key would pull the dancer
+  /// beyond its set-point, or when the machine was stopped by its halt key.
   void AwaitKey();
+  /// Begins the jog of the pressed key.
   void StartKeyJog();
-  /// Learns the direction if it is not known, and ends the jog when the key is released or the media is tight
-  /// enough.
+  /// Does one cycle's work of a jog by key. Learns the roll's direction if it is not known, and ends the jog
+  /// when the key is released or the media is tight enough.
   void FollowKeyJog();
   /// Keeps the roll standing. The drive holds it under power if the settings or the diagnostics page ask for
   /// that.
@@ -86,8 +94,13 @@ class ReelManager : public RollManager {
   /// its set-point.
   [[nodiscard]] bool KeyWouldOverstretch() const;
 
+  /// Prepares the search for the set-point, in which the roll turns until the dancer stands there.
   void PrepareSearch() override;
+  /// Does one cycle's work of the search: turns the roll towards the set-point. The search ends when the
+  /// dancer has stayed near the set-point for long enough, or with an error when its time is over.
   void Search() override;
+  /// Does one cycle's work after the search: holds the dancer at its set-point, or begins a new search when
+  /// one is asked for.
   void Regulate() override;
   /// Computes the roll's speed anew. While a job moves the belt in steps, this also estimates the diameter of
   /// a roll without a sensor after each step.
@@ -101,6 +114,7 @@ class ReelManager : public RollManager {
   /// machine is pressed. The mode of a feed or a job goes on.
   void EndTestModeOnKey();
 
+  /// Returns true when the roll has the type `wideRollType`.
   [[nodiscard]] bool IsWide() const;
   /// Returns true when the dancer's value is in %. The dancers of the other rolls measure in mm.
   [[nodiscard]] bool HasDancerInPercent() const { return isBigRoll_ || IsWide(); }
@@ -115,7 +129,7 @@ class ReelManager : public RollManager {
   // The state of a jog by key.
   int setPointValue_ = 0;     ///< the set-point in the unit of the dancer's value
   double dancerAtStart_ = 0;  ///< the dancer's value when the jog began
-  DriveReset reset_;
+  DriveReset reset_;          ///< resets the drive when the jog begins
 
   // The state of the search.
   SearchRule rule_{};
@@ -123,8 +137,11 @@ class ReelManager : public RollManager {
   IntervalTimer timeInWindow_;
 
   // The state of the estimate of the diameter.
-  std::int32_t lastPosition_ = 0, lastBeltPosition_ = 0;  ///< of roll and belt at the last NotePositions
-  bool isStepMeasured_ = true;  ///< false from the beginning of a step of the belt until it is measured
+  /// The positions of the roll and the belt when NotePositions was last called.
+  std::int32_t lastPosition_ = 0, lastBeltPosition_ = 0;
+  /// False from the beginning of a step of the belt until the ways of roll and belt in this step are
+  /// measured.
+  bool isStepMeasured_ = true;
 };
 
 /// Runs the unwinder of the VX4 family. Of two unwinders it runs the one that is selected.

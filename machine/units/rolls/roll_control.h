@@ -12,33 +12,40 @@
 /// mode that was asked for.
 class ROLL_ControlTask final : public UnitTask {
  public:
-  /// `feederSpeed` is the speed of the feeder's motor, in rpm, when the belt runs at its highest speed.
+  /// `feederSpeed` is the speed of the feeder's motor, in rpm, when the belt runs at its highest speed. The
+  /// feeder is a driven roller between the belt and the winder of a big roll.
   ROLL_ControlTask(PLOTTER& plotter, BuiltinRolls rolls, double feederSpeed);
+  /// Does one cycle's work for all rolls. The order of the steps matters: the managers run last, and so use
+  /// the jogs and the requests of this cycle.
   void Run() override;
 
  private:
-  /// Sets the winder's gear, and takes the unwinder that is selected. To be called in the first cycle,
-  /// because the drives tell the winder's motor and the selector only after their initialisation.
+  /// Sets the winder's gear ratio, which depends on the winder's motor, and takes the selected unwinder into
+  /// use. To be called in the first cycle, because the drives tell the type of the winder's motor and the
+  /// position of the selector only after their initialisation.
   void TakeUpDrives();
   /// Changes to the other of two unwinders when the operator has turned the selector. The change waits until
-  /// belt and unwinder stand.
+  /// neither the belt nor the unwinder is asked to turn any more.
   void FollowUnwinderSelector();
   /// Puts the drive of the selected unwinder into the slot `UnwinderDrv`.
   void SelectUnwinder();
-  // These two turn the keys and the pages' requests into the jogs that the managers carry out. Keys that are
-  // pressed together move nothing.
+  /// Turns the unwinder's keys and the pages' requests into the jog that the unwinder's manager carries out.
+  /// Two keys that are pressed together move nothing.
   void ReadUnwinderKeys();
+  /// Turns the keys of both winders and the pages' requests into the jog that the winder's manager carries
+  /// out. Keys that are pressed together move nothing, and neither does a key while the rolls are in
+  /// automatic mode.
   void ReadWinderKeys();
   /// Returns true when the winder `which` may follow its keys. While no winder's direction is known, the key
   /// also selects its winder. Once the direction is known, the selected winder carries the media, and the
   /// keys of the other one do nothing.
   [[nodiscard]] bool SelectWinderByKey(WinderSelector which);
-  /// Switches the button on the diagnostics page off that keeps the unselected winder under power. To be
-  /// called in each cycle: an emergency or a fault takes the power away for good, so the button must not stay
-  /// on.
+  /// In an emergency, or while the unselected winder's drive has a fault, switches off the button that keeps
+  /// this winder under power. The button is on the diagnostics page. An emergency or a fault takes the power
+  /// away for good, so the button must not stay on. To be called in each cycle.
   void ClearButtonOfIdleWinder();
-  /// Lets standard rolls pull only gently on a machine without an I/O module, because that module reads their
-  /// dancers.
+  /// Lets standard rolls pull only gently on a machine without an I/O module. The module reads the rolls'
+  /// dancers, so without it the program does not know how tight the media is.
   void LimitCurrents();
   /// Stops the belt's jog, such as a feed, when it has pulled a dancer to its upper end.
   void GuardBeltJog();
@@ -48,6 +55,8 @@ class ROLL_ControlTask final : public UnitTask {
   /// job that runs in remote mode.
   void WatchMediaEnd();
   void UpdateWarnings();
+  /// Does one cycle's work of each roll's manager. Then sets RollModeEvent if all rolls are in the mode that
+  /// was asked for, which ends the command that has asked for the mode.
   void RunManagers();
 
   PLOTTER& plotter_;
@@ -60,7 +69,7 @@ class ROLL_ControlTask final : public UnitTask {
   HeldKey unwinderKey_{TWFarea::media}, winderKey_{TWFarea::media};
   bool isFirstCycle_ = true;
   Edge selector_;                         ///< tells when the selector of two unwinders is turned
-  bool isUnwinderSwitchPending_ = false;  ///< the selector was turned, but the rolls have yet to stand
+  bool isUnwinderSwitchPending_ = false;  ///< the selector was turned, and the change is still to come
 
   /// Tells when each dancer reaches its limit, so that the limit is reported only once.
   struct Limits {

@@ -13,13 +13,14 @@ namespace {
 
 /// The shortest length of media that is measured, and the limits of a credible diameter. All are in mm.
 constexpr double shortestLength = 5, smallestRoll = 70, largestRoll = 550;
-/// A roll that seems to have turned by more encoder counts than this is not measured.
+/// When a roll seems to have turned by more encoder counts than this, neither roll is measured.
 constexpr std::int32_t largestDelta = 0x1FFFFFFF;
 
+/// A roll whose diameter is estimated, with its name for the log.
 struct EstimatedRoll {
   const char* name;
   RollUnit& unit;
-  plat::Guarded<DiameterAverage>& average;
+  plat::Guarded<DiameterAverage>& average;  ///< the mean of the roll's last estimates
   /// The sign of the feed-forward gain: 1 for the unwinder, which pays media out when the belt runs forward,
   /// and -1 for the winder, which takes media up.
   int sense;
@@ -55,12 +56,20 @@ double DiameterAverage::Add(double diameter) {
          static_cast<double>(std::min(count_, estimates_.size()));
 }
 
+/// Estimates the diameters of the rolls. `length` is how many mm of media have passed, and the deltas are the
+/// encoder counts by which each roll has turned meanwhile. Whoever measures only one roll gives 0 for the
+/// other.
 void PLOTTER::UpdateRollDiameters(double length, std::int32_t unwinderDelta, std::int32_t winderDelta) {
-  // Big rolls have sensors for their diameters, so nothing is estimated.
+  // Big rolls have sensors for their diameters, so nothing is estimated. On a machine with two unwinders only
+  // the winder lacks a sensor. There the rolls' task writes the unwinder's measured diameter over any
+  // estimate in each cycle.
   if (FittedRolls() == BuiltinRolls::bigRoll || length < shortestLength ||
       std::max(unwinderDelta, winderDelta) > largestDelta) {
     return;
   }
+  // The diameter can't be estimated from a roll that has not turned. The last value in the braces, 1 or -1,
+  // is the sign of the feed-forward gain: the unwinder pays media out when the belt runs forward, and the
+  // winder takes media up.
   if (unwinderDelta != 0)
     Estimate({"Unwinder", unwinder, unwinderDiameters_, 1}, belt, length, unwinderDelta);
   if (winderDelta == 0) return;

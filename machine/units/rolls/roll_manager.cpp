@@ -19,8 +19,8 @@ RollManager::RollManager(const Description& description, PLOTTER& plotter, RollU
       state_(description.title,
              "IDLE,RUN,SEARCH T0,WAIT RELEASE,WAIT END,WAIT END 2,ENTER AUTO,WAIT AUTO,AUTO"),
       slot_(slot) {
-  // The belt's speed enters the controller in % of the belt's highest speed. The result is the roll's speed
-  // in % of `fullSpeed`, and negative in reverse.
+  // The controller itself works in %. So its scales turn the belt's speed from rpm into % of the belt's
+  // highest speed, and the result from % of `fullSpeed` into rpm. The result is negative in reverse.
   controller_.SetInputScale(0, 0, Parm("Motion.Belt.MaxSpeedRange").GetInt(), 100);
   controller_.SetOutputScale(0, 0, fullSpeed, 100);
   controller_.SetLimits(-100, 100);
@@ -72,7 +72,7 @@ void RollManager::SteerInSearch(int direction) {
 }
 
 bool RollManager::IsDancerWithin(int percent) const {
-  return std::abs(roll_.dancer.Percent() - controller_.setpointRaw) < percent;
+  return std::abs(roll_.dancer.Percent() - controller_.setpointRaw) < percent;  // the set-point is in % too
 }
 
 bool RollManager::HasSearchTimedOut() {
@@ -87,7 +87,7 @@ void RollManager::EndSearch() {
 }
 
 void RollManager::FailSearch(int sub2) {
-  // Without this the next cycle would begin the search again.
+  // Automatic mode must no longer be asked for. Otherwise the next cycle would begin the search again.
   roll_.EnableAutoMode = rollsManual;
   LeaveAutomaticMode();
   TWFauto_ReportBusError(description_.error, rollSetpointSearchTimeout, sub2, 0, {});
@@ -95,13 +95,15 @@ void RollManager::FailSearch(int sub2) {
 }
 
 void RollManager::LeaveAutomaticMode() {
-  // The direction here has no effect, because the next jog sets its own.
+  // This ends the jog, and gives the drive the speed and the ramps of a usual jog by key again. The direction
+  // does not matter here, because each jog that turns the roll sets its own.
   drive_.Jog(false, directionReverse, jogSpeed, description_.jogAcceleration, jogDeceleration);
   state_.Go(State::idle);
 }
 
 void RollManager::Steer(double beltSpeed, int direction) {
-  // The controller's limits turn a value that is not a number into full speed. So the roll stands instead.
+  // The controller's limits turn a value that is not a number into full speed. So with such a value the roll
+  // stands.
   const double position = roll_.dancer.Percent();
   const bool isFinite = std::isfinite(position) && std::isfinite(controller_.kp.load()) &&
                         std::isfinite(controller_.kff.load());
@@ -140,19 +142,22 @@ void ROLL_FeederManager::StepManual() {
 void ROLL_FeederManager::PrepareSearch() {
   controller_.kp = Parm("Motion.Feeder.Kp").GetDouble();
   controller_.ki = Parm("Motion.Feeder.Ki").GetDouble();
-  // With this gain the feed-forward turns the feeder in reverse at its full speed when the belt runs forward
-  // at its own.
+  // The feeder takes the media from the belt by turning in reverse, so the gain is negative. When the belt
+  // runs at its highest speed, this gain turns the feeder at `fullSpeed`.
   controller_.kff = -1;
 }
 
 void ROLL_FeederManager::Search() {
   constexpr int window = 2;  // % of the dancer's range, to either side of the set-point
-  SteerInSearch(1);
-  // A winder without a known direction may be empty. Then the search ends at once, because a dancer without
-  // media falls and can't reach its set-point.
+  // The feeder is a roller that can't be put in the other way round, so its direction is always 1.
+  SteerInSearch(/*direction=*/1);
+  // The media runs over the feeder to the winder. When the winder has lost its media, its direction is
+  // forgotten. So while the direction is not known, there may be no media at the feeder either. Then the
+  // search ends at once, because a dancer without media falls and can't reach its set-point.
   if (IsDancerWithin(window) || Plotter.winder.rollDirection == 0) {
     EndSearch();
   } else if (HasSearchTimedOut()) {
+    // The second sub-code of the error is 1 for the feeder, and 0 for the other rolls.
     FailSearch(/*sub2=*/1);
   }
 }
@@ -163,6 +168,6 @@ void ROLL_FeederManager::Regulate() {
   if (PrintingON.Value() && HasBeltEnded()) {
     drive_->jogSpeed = 0;
   } else {
-    Steer(BeltSpeed(), 1);
+    Steer(BeltSpeed(), /*direction=*/1);
   }
 }

@@ -41,12 +41,13 @@ class RollManager {
   /// `enterAuto` and `waitAuto` search the set-point, and `automatic` holds the dancer there. The states from
   /// `run` to `waitEnd2` are the steps of a jog by key, but `searchT0` is never entered.
   enum class State { idle, run, searchT0, waitRelease, waitEnd, waitEnd2, enterAuto, waitAuto, automatic };
-  /// What tells the manager of one roll from the others.
+  /// The values in which the managers of the rolls differ.
   struct Description {
     std::string_view title, controller;  ///< names of the manager and its controller on the monitors
     MachineError error;                  ///< reported when the search for the set-point fails
-    std::int32_t jogAcceleration;        ///< of a jog by key, in rpm per second
-    std::int32_t automaticRamps;         ///< both ramps in automatic mode, in rpm per second
+    std::int32_t jogAcceleration;        ///< the acceleration of a jog by key, in rpm per second
+    /// The acceleration and the deceleration in automatic mode, in rpm per second.
+    std::int32_t automaticRamps;
   };
   /// Milliseconds between two computations of the speed, once the set-point is found.
   static constexpr int controlPeriodMs = 5;
@@ -96,12 +97,14 @@ class RollManager {
   /// The roll's drive. Each step takes it from `slot_` anew, because the operator can change to another
   /// winder or unwinder.
   MachineAxis drive_;
-  /// Computes the roll's speed in % of `fullSpeed`, from the dancer's position in %.
+  /// Computes the speed of the roll's motor in rpm, from the dancer's position in % and the belt's speed.
   TWFpid controller_;
   TimedState<State> state_;
   IntervalTimer controlPeriod_;  ///< fires when the speed is to be computed again
 
  private:
+  /// Begins automatic mode with the search for the set-point, in which the roll turns until the dancer stands
+  /// there.
   void BeginSearch();
   /// Stops the roll, gives the drive the settings of a jog by key again, and returns to manual mode.
   void LeaveAutomaticMode();
@@ -113,6 +116,7 @@ class RollManager {
 /// this manager moves the feeder in automatic mode only.
 class ROLL_FeederManager final : public RollManager {
  public:
+  /// The acceleration of a jog that a button of the diagnostics page begins, in rpm per second.
   static constexpr std::int32_t jogAcceleration = 2500;
 
   ROLL_FeederManager(PLOTTER& plotter, double fullSpeed);

@@ -12,9 +12,9 @@
 struct RollUnit {
   static constexpr int coreDiameter = 74;  ///< the diameter of a bare core, in mm
 
-  /// The mode that the roll is asked to be in, as a RollMode. Commands set it, and the rolls' tasks clear it
-  /// when automatic mode has to end. When every roll has reached its mode, the rolls' task sets
-  /// RollModeEvent.
+  /// The mode that the roll is asked to be in, as a RollMode. In automatic mode the roll follows the belt.
+  /// Commands set this word, and the rolls' tasks clear it when automatic mode has to end. When every roll
+  /// has reached its mode, the rolls' task sets RollModeEvent.
   TWFflag EnableAutoMode;
 
   // Inputs.
@@ -30,13 +30,13 @@ struct RollUnit {
   TWFflag centerFault;     ///< a fault of an external unit's centering, which only the monitors show
   TWFflag feederNotReady;  ///< the external feeder at the winder is not ready
   TWFflag mediaFeed;       ///< the key of an external unit that feeds the media
-  /// These two ask for a jog. Pages set them, and the keys of an external unit.
+  /// These two ask for a jog of the roll. Pages and the keys of an external unit set them.
   TWFflag jogForwardRequest, jogReverseRequest;
   /// These two tell in which direction the roll is to jog. On the VX3 and the VXK family they are the inputs
   /// of the roll's keys. On the VX4 family the rolls' task sets them, after a look at all keys and requests.
   TWFflag jogForward, jogReverse;
-  /// Set when a key of the VX3 finds the roll's inverter with a fault. The chore `choreResetRolls` then
-  /// resets the inverter.
+  /// Set on the VX3 when a key of the roll is pressed while the roll's inverter has a fault. The chore
+  /// `choreResetRolls` then resets the inverter.
   TWFflag wakeRequest;
 
   plat::Shared<double> gearRatio;                  ///< revolutions of the motor for one of the roll
@@ -53,9 +53,10 @@ struct RollUnit {
   /// known yet.
   plat::Shared<std::int32_t> startDiameter;
   /// How often belt and roll have moved far enough for an estimate of the diameter, since the last
-  /// PLOTTER_ResetUnwinderTorque.
+  /// PLOTTER_ResetUnwinderTorque. The diameter is estimated from the fourth time on.
   plat::Shared<std::int32_t> torqueCorrectionCount;
-  plat::Shared<double> torqueCorrection = 1.0;  ///< the factor by which the torque follows the diameter
+  /// The operator's target for the torque is multiplied by this factor, which shrinks with the diameter.
+  plat::Shared<double> torqueCorrection = 1.0;
   TWFflag tensionMode;  ///< on when the unwinder pulls by its torque, off when it feeds a loop of media
 
   DriverSlot drive;  ///< the drive of an external roll; the other rolls have slots in PLOTTER

@@ -13,7 +13,8 @@ BuiltinRolls FittedRolls() {
 
 void PLOTTER_ResetUnwinderTorque() {
   RollUnit& unwinder = ThePlotter->unwinder;
-  // Without a start diameter the unwinder's task takes the next estimate for it.
+  // 0 means that there is no start diameter. The unwinder's task then takes its next estimate as the start
+  // diameter.
   unwinder.startDiameter = 0;
   unwinder.torqueCorrectionCount = 0;
   unwinder.torqueCorrection = 1.0;

@@ -14,7 +14,8 @@ enum class BuiltinRolls {
 /// Returns the kind of rolls that the parameter "Options.BuiltinWinderUnwinder" names. Any thread.
 [[nodiscard]] BuiltinRolls FittedRolls();
 
-/// The values of "Motion.Unwinder.Type" and "Motion.Winder.Type".
+/// The values of "Motion.Unwinder.Type" and "Motion.Winder.Type". The dancer of a wide roll is measured in
+/// %.
 enum RollType : int { standardRollType = 0, wideRollType = 1 };
 /// The values of `Plotter.winder.selector`.
 enum WinderSelector : int { selectWinder = 1, selectFrontWinder = 2 };
@@ -26,6 +27,6 @@ void PLOTTER_ResetUnwinderTorque();
 // These functions are for the rolls' tasks of the VX3 and the VX4 family.
 /// Aborts the job because the media has ended, enters local mode and warns of the media's end.
 void ROLL_StopJobAtMediaEnd();
-/// Warns of the unwinder and the winder while their direction is not known. A machine without a winder gets
-/// no warning for it.
+/// Warns that the unwinder or the winder is not ready, while the direction of that roll is not known. A
+/// machine without a winder gets no warning for it.
 void ROLL_UpdateDirectionWarnings(const PLOTTER& plotter);

@@ -17,6 +17,8 @@ class VXK_UnwinderTask final : public UnitTask {
  public:
   /// To be made after the drives of the belt and the unwinder.
   explicit VXK_UnwinderTask(PLOTTER& plotter) : plotter_(plotter) {}
+  /// Does one cycle's work: looks for an emergency, an open cover and a fault, and then jogs, feeds or holds
+  /// the media tight as the selectors say.
   void Run() override;
 
   /// The ramps of the unwinder's jogs, in rpm per second.
@@ -39,7 +41,7 @@ class VXK_UnwinderTask final : public UnitTask {
   /// Resets the drive once a second at most, although the cycle calls this function again and again while the
   /// drive has an error.
   void ResetFault();
-  /// Ends a jog and the torque, and takes the drive's power away.
+  /// Ends a jog and the torque with which the drive holds the media tight, and takes the drive's power away.
   void Stop() const;
   void Jog(bool forward, std::int32_t speed) const;
   /// Jogs the roll while a key is pressed. Between two jogs the roll stands, and the drive holds it if its
@@ -48,23 +50,27 @@ class VXK_UnwinderTask final : public UnitTask {
   /// Forgets what is known of the roll. Called in each cycle in which the selector names no direction.
   void ForgetDirection();
 
-  // These functions feed a loop of media.
-  /// Does one cycle's work of a roll that feeds.
+  /// Does one cycle's work of a roll that feeds. First checks that the selected direction is right, and then
+  /// keeps a loop of media hanging down to its sensor. `direction` is 1 for forward and -1 for reverse.
   void Feed(int direction);
-  /// Does one cycle's work of the search: lifts the loop off its sensor if it is down, and lowers it onto the
-  /// sensor. This works only when the roll turns the right way.
+  /// Does one cycle's work of checking that the selected direction is right. The roll has to lift the loop of
+  /// media off its sensor if the loop is down, and then to lower it onto the sensor. A roll that turns the
+  /// wrong way does not succeed in time. It is then reported as not ready, and does not feed. `direction` is
+  /// 1 for forward and -1 for reverse.
   void SearchLoop(int direction);
   /// Turns the roll when the loop is up, and lets it stand when the loop is down.
   void KeepLoop();
-  /// Computes the speed at which the roll lowers the loop.
+  /// Computes `feedSpeed_`, the speed at which the roll pays media out to lower the loop.
   void AdaptFeedSpeed();
 
-  // These functions hold the media tight by the drive's torque.
-  /// Does one cycle's work of a roll that does not feed.
+  /// Does one cycle's work of a roll that does not feed: its drive holds the media tight with a torque that
+  /// follows the operator's target and the diameter of the roll. `direction` is 1 for forward and -1 for
+  /// reverse.
   void VXK_UnwinderTension(int direction);
-  /// Changes the target of the torque by one step for each press of a key.
+  /// Changes the operator's target for the torque by one step for each press of a key. `direction` is only
+  /// written into the log.
   void StepTargetByKeys(int direction);
-  /// Estimates the diameter during a job, from how far belt and roll have turned between two rests.
+  /// Estimates the roll's diameter during a job, from how far belt and roll have turned between two rests.
   void EstimateDiameter();
   /// Adapts the torque to a new estimate of the diameter, in mm. The first estimate becomes the start
   /// diameter.
@@ -79,33 +85,34 @@ class VXK_UnwinderTask final : public UnitTask {
   RollUnit& roll_ = plotter_.unwinder;
   const MachineAxis drive_ = plotter_.UnwinderDrv.Axis(), belt_ = plotter_.YAxis.Axis();
 
-  HeldKey jogKey_;
+  HeldKey jogKey_;                 ///< keeps a key that is held from moving the roll by itself after a stop
   bool jogsByKey_ = false;         ///< the keys may jog the roll in this cycle
   bool isStoppedByCover_ = false;  ///< a cover is open, or was open until a moment ago
-  IntervalTimer closedTimer_;
-  bool wasReset_ = false;  ///< the drive was reset at least once
-  IntervalTimer resetTimer_;
+  IntervalTimer closedTimer_;      ///< how long all covers have been closed again
+  bool wasReset_ = false;          ///< the drive was reset at least once
+  IntervalTimer resetTimer_;       ///< the time since the drive was last reset
 
   TimedState<Search> search_{"Unwinder Dir", "IDLE,OPEN,CLOSE,DONE,ERROR"};
-  /// The direction for which the last search has ended. 0 while the selector names no direction, so the next
-  /// direction is searched anew.
+  /// The selected direction that SearchLoop has checked last, 1 or -1. This is 0 while the selector names no
+  /// direction, so that the next selected direction is checked in any case.
   int searchedDirection_ = 0;
-  bool wasFeeding_ = false;        ///< the roll has begun to feed, so its torque is off already
-  std::int32_t feedSpeed_ = 0;     ///< the motor's speed when the roll lowers the loop, in rpm
-  bool isSpeedToBeLogged_ = true;  ///< the loop was up since the log last told `feedSpeed_`
-  IntervalTimer speedStepTimer_;
+  bool wasFeeding_ = false;     ///< the roll has begun to feed, so its torque is off already
+  std::int32_t feedSpeed_ = 0;  ///< the motor's speed when the roll lowers the loop, in rpm
+  /// Set while the loop is up. So `feedSpeed_` is logged once each time that the loop has come down.
+  bool isSpeedToBeLogged_ = true;
+  IntervalTimer speedStepTimer_;  ///< fires when `feedSpeed_` may rise by another step
 
   bool wasKeyPressed_ = false;  ///< a key was pressed in the last cycle
-  IntervalTimer restTimer_;
+  IntervalTimer restTimer_;     ///< how long belt and roll have rested
   /// The positions of the belt and the roll.
   struct Marks {
     std::int32_t belt = 0, roll = 0;
   };
   std::optional<Marks> marks_;  ///< where the next estimate of the diameter counts from
   int clampedCycles_ = 0;       ///< cycles with too high a torque since the log last told of one
-  /// The roll's position a second ago, or 0 when none was noted. It shows whether the roll turns while the
-  /// belt stands.
+  /// The roll's position when VXK_CheckUnwinderDirection last looked, or 0 when none was noted. It shows
+  /// whether the roll turns while the belt stands.
   std::int32_t freeRunMark_ = 0;
-  int freeRunSeconds_ = 0;  ///< for how long the roll has turned while the belt stood
-  IntervalTimer freeRunTimer_;
+  int freeRunSeconds_ = 0;      ///< for how long the roll has turned while the belt stood
+  IntervalTimer freeRunTimer_;  ///< fires when `freeRunMark_` is to be compared with the roll's position
 };
