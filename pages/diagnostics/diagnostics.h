@@ -23,9 +23,11 @@ class UI_PAGE_Diagnostics final : public OperatorPage {
   /// Shows in the buttons "Enable" which axes have power. While carriage or belt have power but do not keep
   /// their position, their lamp is yellow. Otherwise the lamp of an axis with power is green.
   void ShowPower();
+  /// Shows where the axes are, in counts of their encoders.
   void ShowPositions();
   /// Shows in the button "Durability" how the test of the heads' height goes on, while it runs.
   void ShowDurability();
+  /// Shows which outputs of the washer are on, and what its sensors tell. The washer cleans the belt.
   void ShowWasher();
 
   /// Starts the durability test of the heads' height, which moves the heads up and down again and again. Ends
@@ -35,12 +37,14 @@ class UI_PAGE_Diagnostics final : public OperatorPage {
   /// usual time. Command thread.
   void CheckWiperSpeed();
 
-  std::uint32_t declaredReadiness_ = 0;  ///< which drives were ready when the page was declared
+  /// A bit for each drive that was ready when Declare last built the page. The washer's drive has no bit
+  /// here. The page follows that drive by `washerWatch_`.
+  std::uint32_t declaredReadiness_ = 0;
   /// Tells when the washer's drive becomes ready or stops being ready, and when the washer's drawer is pulled
   /// out or pushed in.
   FlagSetWatch washerWatch_;
-  /// The washer's axis when the page was declared. This view keeps the axis's driver alive after a restart of
-  /// the machine, because `washerWatch_` still looks at a flag of the driver.
+  /// The washer's axis when Declare last built the page. This view keeps the axis's driver alive after a
+  /// restart of the machine, because `washerWatch_` still looks at a flag of the driver.
   AxisView watchedWasher_;
   DiagnosticsInputs inputs_;
 };

@@ -24,18 +24,20 @@ class UI_PAGE_HeadsDiagnostics final : public OperatorPage {
   /// Brings the list up to date. With `nextFault` each head that has several faults shows the next one of
   /// them.
   void ShowHeads(bool nextFault);
-  /// Shows in a lamp of the list how the head in this place is, and in its caption where the head is
+  /// Shows by a lamp of the list how the head in this place is, and by the lamp's caption where the head is
   /// connected.
   void ShowLamp(TWFwidget& lamp, int column, int row, HeadPort at) const;
-  /// Returns the text for the state of the head: one of its faults, or else how far its connection is.
+  /// Returns the text for the state of the head. This is one of its faults, or for a head without a fault how
+  /// far its connection is. With `nextFault` a head that has several faults goes on to the next one of them.
   [[nodiscard]] std::string Condition(int column, int row, HeadPort at, bool nextFault);
   /// Returns the text for the other columns of the list, separated by '|': what the head measures, or during
   /// a job how the data reach it.
   [[nodiscard]] std::string Readings(int column, int row, HeadPort at) const;
 
   const ScrollingList list_;
-  bool declaredForJob_ = false;  ///< true when a job was running when the page was declared
+  bool declaredForJob_ = false;  ///< a job was running when Declare last built the page
   unsigned ticks_ = 0;           ///< how often the panel's timer has refreshed this page
-  /// The fault that each head shows, by column and row: a bit as in the table of the faults' texts.
+  /// The fault that each head shows now, found by `[column][row]`. The number is that of the fault's bit, as
+  /// in the table `faultTexts`.
   std::array<std::array<int, headRowLimit>, inkChannelLimit> shownFault_{};
 };

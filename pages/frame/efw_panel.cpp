@@ -15,8 +15,8 @@
 #include "pages/frame/panel_frame.h"
 #include "pages/kit/control_ids.h"
 
-/// Stops what the operator may have left running: the media feed, and the check of the carriage's encoders,
-/// which first caps the heads.
+/// Stops what the operator may have left running when the panel ends: the media feed, and the check of the
+/// carriage's encoders. The check caps the heads before it ends, unless somebody else needs the carriage.
 void EfwPanel::OnEnd() {
   if (MediaIsFed()) StopMediaFeed();
   CTRL_AwaitDualXCheck();
@@ -40,9 +40,11 @@ void EfwPanel::RefreshFrame(bool /*timerTick*/) {
   RefreshJogCross();
 }
 
-/// Shows an error's box, and does what the operator has chosen there. While such boxes are open for errors
-/// that have stopped the machine, commands fail.
+/// Shows an error's box, waits until the operator has closed it, and does what his button says. Commands fail
+/// as long as a box is open for an error that has stopped the machine.
 void EfwPanel::OnErrorRecord(const TWFerrorEvent& error) {
+  // The error box of the framework does not know the button "Recovery". So the panel adds this button to the
+  // box of an error that has its flag.
   constexpr ErrorAction ownActions[] = {{errorRecoveryButton, "Recovery"}};
   const bool hasStopped = StopsMachine(error);
   if (hasStopped) {
@@ -59,7 +61,8 @@ void EfwPanel::OnErrorRecord(const TWFerrorEvent& error) {
     // A box that the program's end has closed was answered by nobody, so it still counts as open. The
     // program's end then leaves the heads where they are.
     ErrorBoxOpen = IsEnding();
-    // A fold lifts the heads, and the thresholds of the fold sensors depend on the height of the heads.
+    // The error may have been a fold, for which the heads were lifted. So the thresholds of the fold sensors
+    // are adapted to the present height of the heads.
     PostChore(choreFollowHeight);
   }
   CarryOut(static_cast<unsigned>(action));
@@ -68,8 +71,10 @@ void EfwPanel::OnErrorRecord(const TWFerrorEvent& error) {
 void EfwPanel::CarryOut(unsigned errorAction) {
   switch (errorAction) {
     case errorRecoveryButton:
+      // The restart below then also tries to renew the firmware of a node that does not answer.
       TheBus.recovery = true;
       [[fallthrough]];
+    // All of these buttons restart machine control.
     case errorRestartButton:
     case errorResetButton:
     case errorReinitButton:
@@ -79,7 +84,7 @@ void EfwPanel::CarryOut(unsigned errorAction) {
       EndModal(restartWanted);
       break;
     case errorPowerOffButton:
-      PowerOffRequest = 1;
+      PowerOffRequest = 1;  // an output follows this word on machines that can switch their own power off
       break;
     case errorMaintenanceButton:
       GiveCommand(ID_ENTER_MAINTENANCE);

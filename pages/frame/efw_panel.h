@@ -20,7 +20,8 @@ class EfwPanel final : public TWFpanel, public EfwPanelApi {
   void RefreshFrame(bool timerTick) override;
   bool OnWait(int touched) override { return StopFeedMeanwhile(touched); }
 
-  /// A second name for the function AddEvent of `model/records/events.h`. The program itself does not use it.
+  /// A second name for the function AddEvent of `model/records/events.h`, which adds an entry to the event
+  /// log. Nothing in the program uses this second name.
   static constexpr auto& AddEvent = ::AddEvent;
 
  private:
@@ -30,6 +31,6 @@ class EfwPanel final : public TWFpanel, public EfwPanelApi {
   void CarryOut(unsigned errorAction);
 
   MachineWatch machine_;
-  /// How many boxes are open that tell of an error which has stopped the machine.
+  /// How many error boxes are open whose error has stopped the machine.
   int errorBoxes_ = 0;
 };

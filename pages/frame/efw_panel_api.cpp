@@ -34,7 +34,8 @@ std::optional<std::size_t> EfwPanelApi::AskChoice(std::string_view title,
                                                   const std::vector<std::string>& choices, int id,
                                                   TWFatStop atStop) {
   constexpr int rowHeight = 44;  // pixels
-  // The list opens under a widget. Without a control this blank one stands in, in the middle of the panel.
+  // UI_ShowPopup opens the list at the place of a widget. When the caller names no control, this blank widget
+  // in the middle of the panel takes its place.
   TWFwidget middle;
   middle.width = UI_GetScreenWidth() / 2;
   middle.x = middle.width / 2;
@@ -66,7 +67,8 @@ std::optional<std::string> EfwPanelApi::AskNewPassword(std::string_view prompt,
 }
 
 bool EfwPanelApi::AcceptRestore(const TWFrestoreResult& result, std::string_view message) {
-  if (result) return true;
+  if (result) return true;  // the backup was sound, and no file was left out
+  // In the text "|" begins a new line.
   std::string text = result.replaced.empty() ? "Restore failed!" : "Restore completed in part.";
   if (!result.leftOut.empty()) text.append("|").append(message);
   ShowMessage(text);

@@ -18,8 +18,8 @@ struct TWFrestoreResult;
 /// the two.
 inline plat::Shared<bool> SpeedAsArea;
 
-/// What pages use of the print engine's main panel besides ThePanel. This header needs no Qt. GUI thread,
-/// unless a function says otherwise.
+/// What the program's own main panel, EfwPanel, offers to the pages. What every panel of the framework offers
+/// is called through ThePanel instead. This header needs no Qt. GUI thread, unless a function says otherwise.
 class EfwPanelApi {
  public:
   /// Gives the main panel a command without offering it to the pages first, as in
@@ -35,7 +35,7 @@ class EfwPanelApi {
 
   /// Lets the operator choose from a list, and returns the place of his choice, counted from 0. Returns
   /// nothing when the list was closed without a choice. The list opens at the control `id`, or in the middle
-  /// of the panel when `id` is 0.
+  /// of the panel when `id` is 0. `atStop` tells whether a stop of the machine closes the list.
   [[nodiscard]] static std::optional<std::size_t> AskChoice(std::string_view title,
                                                             const std::vector<std::string>& choices,
                                                             int id = 0, TWFatStop atStop = TWFatStop::stays);
@@ -49,9 +49,9 @@ class EfwPanelApi {
   /// asks for no name: an account with an empty password would let everybody in.
   [[nodiscard]] static std::optional<std::string> AskNewPassword(std::string_view prompt,
                                                                  std::string_view confirmPrompt);
-  /// Tells the operator of a restore that has failed or has left out files, which `message` names. Returns
-  /// false when the restore has failed and no file was replaced. After a restore in part the function returns
-  /// true, because the program then has to go on as after a complete one.
+  /// Tells the operator when a restore has failed or has left out files. `message` names these files. Returns
+  /// false when the restore has failed and no file was replaced. Returns true when any file was replaced,
+  /// because the program then has to start anew with the restored files.
   [[nodiscard]] static bool AcceptRestore(const TWFrestoreResult& result, std::string_view message);
 
   /// Declares the jog cross on a page: four arrows, with the house button between them. `x` and `y` are the
@@ -81,7 +81,8 @@ class EfwPanelApi {
   [[nodiscard]] static TWFimage BootBackground();
 
   /// Has the dryer's program, which runs beside this one, take its own panel away. That panel lies over the
-  /// lower part of the operating pages. The caller still has to display the page anew. Any thread.
+  /// lower part of the operating pages. The caller then has to display the page anew, because the pages leave
+  /// room for that panel while it is shown. Any thread.
   static void HideDryerPanel();
   /// Returns true when the machine has a pressure roll, and nothing forbids to lower it now.
   [[nodiscard]] static bool IsPressureRollUsable();

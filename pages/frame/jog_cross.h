@@ -2,11 +2,12 @@
 
 #include "frameworklib/ui/window/command.h"
 
-// These functions carry out what the buttons of the jog cross ask for, and the buttons for the height of the
-// heads. The jog cross is a cross of arrows by which the operator moves carriage and media.
-// EfwPanelApi::AddJogButtons puts the cross on a page. GUI thread, unless a function says otherwise.
+// These functions answer the buttons of the jog cross, and the buttons for the height of the heads. The jog
+// cross is a cross of arrows by which the operator moves carriage and media. EfwPanelApi::AddJogButtons puts
+// the cross on a page. GUI thread, unless a function says otherwise.
 
-/// Returns true when the heads are capped. Reads the encoders for that.
+/// Returns true when the heads are capped. Goes by the present positions, so a legacy motion unit is first
+/// asked for them.
 [[nodiscard]] bool IsCapped();
 
 /// The directions of the carriage, with the numbers that CMD_X_JOG takes.
@@ -22,16 +23,16 @@ enum HeightDirection : int { headsUp = 0, headsDown = 1 };
 /// when it is released.
 void JogHeight(HeightDirection direction, bool pressed);
 
-/// Brings the heads home to the capping. If a stop has kept the heads from it, tells the operator. Any thread
-/// but the automation cycle.
+/// Brings the heads home to the capping. If a stop has kept the heads from getting there, tells the operator.
+/// Any thread but the automation cycle.
 void BringHeadsHome();
 
 /// Stops the media feed, and returns when the belt stands. Any thread but the automation cycle.
 void StopMediaFeed();
 /// Stops a running media feed while the GUI thread waits for another command. Does so when one of the
 /// machine's keys that stop a feed was pressed, or when the operator touches a button with the same meaning.
-/// `touched` is the button that he touches now, or 0. Returns true when the feed is to stop. Key and touch
-/// are then used up. Does not wait until the belt stands.
+/// `touched` is the button that he touches now, or 0. Returns true when the feed is to stop. The key or the
+/// touch is then used up, so it starts no new feed later. Does not wait until the belt stands.
 bool StopFeedMeanwhile(int touched);
 
 // These functions are for the main panel.

@@ -29,14 +29,16 @@ void MachineWatch::Tick() {
   const bool emergencyChanged = FollowEmergency();
   const MachineStateCode state = MachineState;
   const bool stateChanged = std::exchange(state_, state) != state;
-  // The start-up page tells the operator why he can't work. It also gives way to the main page by itself, so
-  // a machine that has become ready needs no other page here. Whoever enters maintenance shows its page.
+  // The start-up page tells the operator why he can't work with the machine. Two new states need no page from
+  // here. When the machine becomes ready, the start-up page gives way to the main page by itself. And whoever
+  // begins maintenance also shows the page for it.
   if (emergencyChanged || (stateChanged && state != ready && state != maintenance)) {
     ThePanel->ShowPage("StartupPage");
   }
 
   const bool isRemote = CTRL_IsRemoteMode();
-  // With the end of remote mode a pause begins, for which the event log may want a reason.
+  // With the end of remote mode a pause begins. The panel may later ask the operator for the reason of the
+  // pause. It enters his answer into the event log, with the length of the pause.
   if (std::exchange(wasRemote_, isRemote) && !isRemote) PauseStartTime = plat::now().seconds;
 
   // The counters are saved at once, because the power may go before the program has ended.
@@ -55,22 +57,23 @@ bool MachineWatch::FollowEmergency() {
   const bool hasChanged = std::exchange(wasEmergency_, isEmergency) != isEmergency;
   if (hasChanged && isEmergency) {
     CTRL_EnterLocalMode();
-    CTRL_HandleError(nullptr);  // null stands for an emergency
+    CTRL_HandleError(nullptr);  // ends all mandates to move; null stands for an emergency
   } else if (hasChanged) {
-    // While an error's box is open, commands still have to fail. The panel then resets the event when the
-    // last box is closed.
+    // The emergency has set ErrorEvent, which makes commands fail. While an error's box is open, they still
+    // have to fail. The panel then resets the event when the last such box is closed.
     if (!ErrorBoxOpen) CTRL_ResetErrorEvent();
     ChangeState(emergency, initializationRequired);
   }
-  // The state is set in every refresh while the emergency lasts, because a start or a homing may end
-  // meanwhile and set another state.
+  // While the emergency lasts, the machine's state is set in every refresh, because a start or a homing may
+  // end meanwhile and set another state.
   if (isEmergency) {
     for (const MachineStateCode state : {initializationRequired, initializing, ready})
       ChangeState(state, emergency);
   } else if (CTRL_NeedsHoming() || CTRL_HasLostWiper() || CTRL_IsBeamSlanting()) {
-    // A machine that still needs a homing is not ready. That happens when an emergency came during a halt by
-    // key, whose state stays and later gives way to "ready". A lost wiper is only found by a homing. While
-    // the beam slants the homing fails, and its error tells the operator.
+    // A machine that still needs a homing must not be "ready". Its state can become "ready" all the same when
+    // an emergency has come during a halt by key, because the key that ends the halt brings back the state
+    // from before the halt. A lost wiper is found only by a homing. While the beam slants, the homing fails,
+    // and its error tells the operator.
     ChangeState(ready, initializationRequired);
   }
   return hasChanged;

@@ -17,7 +17,8 @@ bool Confirm(std::string_view action, std::string_view name) {
 }  // namespace
 
 void MEDIA_NewProfile() {
-  // The name becomes that of a file, so the keyboard does not take the characters in the last text.
+  // The profile's name becomes the name of a file. So the keyboard does not take the characters in the last
+  // argument.
   TWFparm typed("", "", nullptr, 0, "%s", "\\?/@:><%*");
   if (!ThePanel->ShowKeyboard("<New media>", typed, false)) return;
   const std::string name = typed.GetText();
@@ -31,6 +32,6 @@ void MEDIA_DeleteProfile() {
   if (name == defaultMediaName || !Confirm("<Delete media>", name) || !MEDIA_RemoveProfile(name)) return;
   // The current profile is gone, so the scan makes "Default" the current name. That stays so even when the
   // file of "Default" is damaged and can't be loaded below.
-  MEDIA_ScanProfiles(false);
+  MEDIA_ScanProfiles(/*upgrade=*/false);
   MEDIA_LoadProfile(defaultMediaName);
 }

@@ -71,6 +71,7 @@ void MenuPage::Declare(PageBuilder& page) {
   double nextRow = 0;
   for (const Entry& entry : entries_) {
     if (entry.when && !entry.when()) continue;
+    // The last button of each menu leads back to the main page. It stands apart, at the bottom of the panel.
     const double row = &entry == &entries_.back() ? bottomRow : nextRow++;
     page.Add(entry.id, entry.face, UI_BUTTON, {0, row, 1, 1});
   }

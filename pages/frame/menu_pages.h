@@ -28,7 +28,8 @@ class MenuPage : public OperatorPage {
 
  protected:
   /// Makes the menu `name` of these buttons. The last one stands at the bottom of the panel, and all others
-  /// follow each other from the top. The menu keeps no copy of `entries`.
+  /// follow each other from the top. The menu keeps no copy of `entries`, so they have to live as long as
+  /// the menu.
   MenuPage(std::string_view name, std::span<const Entry> entries) : OperatorPage(name), entries_(entries) {}
 
  private:

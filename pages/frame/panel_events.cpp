@@ -36,7 +36,7 @@ std::vector<EventReason> ReasonsInUse() {
 }
 
 /// Lets the operator choose a reason, and type remarks where the reason requires them. Returns nothing when
-/// he closes one of the two without an answer.
+/// he closes the list without a choice, or types no remarks where they are required.
 std::optional<EventLogRecord> AskForReason(std::string_view title, const std::vector<EventReason>& reasons) {
   std::vector<std::string> texts;
   for (const EventReason& reason : reasons) texts.push_back(reason.description);
@@ -54,7 +54,7 @@ std::optional<EventLogRecord> AskForReason(std::string_view title, const std::ve
 /// Asks the operator why the machine has stood since the moment `since`, and records his answer. Asks nothing
 /// when the log is off, no reason is defined, or the standstill was shorter than the settings say. `since` is
 /// in seconds since 1970, or 0 when the moment is not known, and then nothing is asked either. Returns false
-/// when the operator gives no reason.
+/// only when the operator was asked and has given no reason.
 bool ExplainStandstill(std::string_view title, std::int64_t since) {
   const std::int64_t start = std::max(since, explainedUntil);
   const std::vector<EventReason> reasons = ReasonsInUse();
@@ -78,9 +78,10 @@ bool ExplainPause() {
 
 bool RecordResume() {
   if (!ExplainPause()) return false;
-  explainedUntil = plat::now().seconds;
+  explainedUntil = plat::now().seconds;  // also settles a pause that was too short for a question
   if (!JobRuns()) {
-    // The machine now waits for a job. The settings can limit how long it may wait in remote mode.
+    // From now on the machine waits for a job in remote mode. The settings can limit how long it may wait,
+    // and can ask for an entry in the list of printed jobs that stands for this time.
     RemoteIdleStartTime = plat::now().seconds;
     if (Parm("Settings.EventLog.CreateIdlePrintJob").IsOn()) OpenIdleRecord();
   }
@@ -89,7 +90,8 @@ bool RecordResume() {
 }
 
 void RecordPageEvent(EventCode event) {
-  // Here the operator need not answer, because the question comes again when he resumes printing.
+  // The operator gets to the page even if he gives no reason for the pause. In this case he is asked once
+  // more when he resumes printing.
   if (Parm("Settings.EventLog.EnableAdvancedMaintenanceLog").IsOn()) ExplainPause();
   AddEvent(event);
 }

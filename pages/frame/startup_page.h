@@ -6,7 +6,7 @@
 
 /// The page that shows while the operator can't work with the machine. It tells him the reason, or how far
 /// the machine's start has come, and offers to home the machine. It gives way to the main page as soon as the
-/// machine is ready, or when an emergency is over that came in maintenance.
+/// machine is ready. In maintenance it gives way as soon as there is no emergency.
 class UI_PAGE_StartupPage final : public OperatorPage {
  public:
   UI_PAGE_StartupPage() : OperatorPage("StartupPage") {}
@@ -26,23 +26,26 @@ class UI_PAGE_StartupPage final : public OperatorPage {
   /// be displayed anew.
   [[nodiscard]] bool LayoutIsStale();
   /// Leaves the page when the operator can work again, or displays it anew when its controls no longer fit.
-  /// Returns true when neither was needed.
+  /// Returns true when neither was needed. A test bench for pressure units needs no homing. Where a homing
+  /// would be due, this function opens the page of the test, but only once in a run, and returns false.
   [[nodiscard]] bool FollowMachine();
-  /// Reads the version of the safety controller's program, once in a run. After a change of the version
-  /// restarts the machine's control.
+  /// Reads the version of the safety controller's program, once in a run. If the parameters hold another
+  /// version, stores the new one and restarts the machine's control. An unknown version only raises an error.
   void CheckSafetyVersion();
   /// Shows what the safety controller reports, such as open covers, each in a line.
   void ShowSafetyLines();
   /// Answers the button that homes the machine.
   void Initialize();
 
-  // What the controls of the page depend on.
+  // The values on which the page's controls depend, as they were when the page was built. `teach_` watches
+  // whether the safety controller has to learn which units are on its bus.
   ValueWatch<MachineStateCode> state_{MachineState};
   FlagSetWatch halts_, safetyBus_, teach_;
   bool offersInitialize_ = false;  ///< the page has the button that homes the machine
-  // These three are kept for the whole run.
+  // The next three keep their values until the program ends.
   bool safetyVersionIsRead_ = false;
-  bool safetyVersionIsUnknown_ = false;  ///< the machine can't be homed then
+  /// The program does not know this version of the safety controller, so the machine can't be homed.
+  bool safetyVersionIsUnknown_ = false;
   /// How often the page was refreshed in the test of the pressure unit.
   int pmuTestRefreshes_ = 0;
 };

@@ -44,7 +44,8 @@ bool MayPullAtRolls() {
   const std::uint32_t warnings = standing & ~acceptedWarnings;
   if (warnings == 0) return true;
   std::string question;
-  // Each bit is a warning. The lowest one is taken off each time.
+  // Each bit of `warnings` is a warning. The loop adds the text of the lowest bit that is left, and then
+  // clears this bit.
   for (std::uint32_t left = warnings; left != 0; left &= left - 1)
     question += WarningText(left & -left) + "|";
   if (!EfwPanelApi::AskYesNo(question + "<Ignore this warning>?", TWFatStop::closes)) return false;

@@ -13,12 +13,12 @@ namespace {
 constexpr int originX = 180, hourWidth = 24, dayWidth = 24 * hourWidth, quarterWidth = hourWidth / 4,
               axisHeight = 200;
 
-/// One of the two graphs. `panelTop` and `baseline` are the places of its frame's upper edge and of its
-/// lowest value on the screen, and `unitHeight` is the height of one degree or percent, all in pixels.
+/// One of the two graphs. `panelTop` is the upper edge of the graph's frame, and `baseline` is where the
+/// graph's lowest value stands. Both are places on the screen, in pixels from the top.
 struct Graph {
   int panelTop, baseline;
   int lowest, highest;  ///< the range of values that the graph shows
-  int unitHeight;
+  int unitHeight;       ///< the height of one degree or percent, in pixels
   const char* unit;
   std::uint8_t ClimateDay::Sample::*value;  ///< the part of a sample that the graph shows
 
@@ -40,7 +40,8 @@ void DrawBand(TWFdc& dc, const Graph& graph, int value, int red, int green, int 
 void DrawBands(TWFdc& dc) {
   // The first values that don't suit the ink, in °C and in %.
   constexpr int tooCold = 21, tooWarm = 28, tooDry = 54;
-  // `pale` is the share of the other colours. The bands begin with the palest colour.
+  // `pale` is how much of the other primary colours is mixed into a band, from 0 to 255. The band nearest to
+  // the suitable values is the palest.
   constexpr int palest = 220;
   for (int degree = tooCold, pale = palest; degree >= temperature.lowest; --degree, pale -= 15)
     DrawBand(dc, temperature, degree, pale, pale, 255);
@@ -96,6 +97,8 @@ void UI_PAGE_Info_EnvHistory::Declare(PageBuilder& page) {
   page.Add(ID_SCROLL, "", UI_SCROLLBAR, {Pixels(147), Pixels(546), Pixels(625), 0.7});
 }
 
+/// Draws what is the same for every day: frames, bands, and the lines with their numbers. ShowDay draws the
+/// curves of a day over that.
 void UI_PAGE_Info_EnvHistory::Draw(TWFwndApi& window) {
   const auto drawing = window.LockDrawing();
   window.SetBackground(nullptr);
@@ -104,7 +107,7 @@ void UI_PAGE_Info_EnvHistory::Draw(TWFwndApi& window) {
   dc.SetTextColor(0);
   constexpr int frameLeft = 147, frameWidth = 625, frameHeight = 231;  // pixels
   for (const Graph& graph : {temperature, humidity}) {
-    dc.DrawSkinImage(frameLeft, graph.panelTop, frameWidth, frameHeight, 0, true);
+    dc.DrawSkinImage(frameLeft, graph.panelTop, frameWidth, frameHeight, /*bevel=*/0, /*filled=*/true);
   }
   DrawBands(dc);
   for (const Graph& graph : {temperature, humidity}) DrawGrid(dc, graph);
@@ -127,7 +130,8 @@ void UI_PAGE_Info_EnvHistory::OnEnter() {
 }
 
 void UI_PAGE_Info_EnvHistory::Refresh(bool timerTick) {
-  if (!timerTick) ShowDay();  // by itself the shown day does not change
+  // Nothing on this page changes as time goes by, so the refreshes by the timer have nothing to do.
+  if (!timerTick) ShowDay();
 }
 
 void UI_PAGE_Info_EnvHistory::ShowDay() {
@@ -135,6 +139,8 @@ void UI_PAGE_Info_EnvHistory::ShowDay() {
   const ClimateDay& day = days_[shownDay_];
   constexpr bool utc = true;  // the day's number already counts local days
   GetWidget(ID_TEXT1).ShowText(TIME_Format(timeDate, std::int64_t{day.day} * 24 * 3600, 0, utc));
+  // A page that is only kept up to date for browsers must not draw, because the panel shows another page
+  // then.
   if (!IsShown()) return;
 
   // The curves lie in this part of the screen, in pixels.

@@ -8,7 +8,8 @@
 #include "model/words/head_state.h"
 
 void RecordListPage::Refresh(bool timerTick) {
-  if (!timerTick) ShowRows();  // by itself the list does not change
+  // The list does not change while the page is shown, so the refreshes by the timer have nothing to do.
+  if (!timerTick) ShowRows();
 }
 
 bool RecordListPage::OnCommand(const TWFcommand& command) {
@@ -40,7 +41,7 @@ constexpr ScrollingList::Layout jobsLayout{.lines = 24,
 /// Returns the columns for date, length and name of a job, with their widths in pixels. The last column takes
 /// the rest.
 Columns JobColumns() {
-  constexpr int right = 2;  // the code for the alignment of the length
+  constexpr int right = 2;  // the alignment of a column whose text stands at its right edge
   return {{100}, {70, right}, {}};
 }
 
@@ -48,7 +49,7 @@ Columns JobColumns() {
 /// known there, and the row is empty then. Channel and row count from 0, but from 1 in the text.
 std::string InstalledHeadText(const HeadHistoryRecord* head, int channel, int row) {
   if (!head) return {};
-  // The serial number 0 stands for heads that have not told theirs.
+  // Heads that have not told their serial number are recorded with the number 0.
   if (head->serial == 0) return fmt::format(" {}.{}|Not found", channel + 1, row + 1);
   return fmt::format(" {}.{}|{}|{}|{} {}", channel + 1, row + 1, head->serialText,
                      TIME_Format(timeDate, head->installed), InkChannelWaveform[channel].get(),
@@ -59,8 +60,8 @@ std::string InstalledHeadText(const HeadHistoryRecord* head, int channel, int ro
 /// from 1.
 std::string ReplacedHeadText(const HeadHistoryRecord& head, int number) {
   std::string ink = head.InkName();
-  // The colour code 0 can also mean that the record names no known colour. Only "#0" means the colour
-  // "Unused".
+  // The colour code is 0 for the colour "Unused", but also when the record names no known colour. The text of
+  // the record ends with "#0" only for the colour "Unused".
   if (head.InkColourCode() != 0 || head.inkText.ends_with("#0"))
     ink += fmt::format(" - {}", InkColourName(head.InkColourCode()));
   return fmt::format(" {}|{}|{}|{}|{}", number, head.serialText, TIME_Format(timeDate, head.installed),
@@ -69,7 +70,7 @@ std::string ReplacedHeadText(const HeadHistoryRecord& head, int number) {
 
 }  // namespace
 
-// The heads
+// The page of the print heads.
 
 UI_PAGE_Info_Installed_Heads::UI_PAGE_Info_Installed_Heads()
     : RecordListPage("Info_Installed_Heads", headsLayout) {}
@@ -80,8 +81,9 @@ void UI_PAGE_Info_Installed_Heads::Declare(PageBuilder& page) {
 }
 
 /// Makes the rows of both lists, each with a title and a header. The list of installed heads has a row for
-/// each place on the carriage.
+/// each place on the carriage. A head that is in none of these places now counts as replaced.
 void UI_PAGE_Info_Installed_Heads::OnEnter() {
+  // The widths of the columns are in pixels. The last column takes the rest of the line.
   const Columns installed = {{40}, {100}, {100}, {}}, replaced = {{40}, {100}, {100}, {100}, {}};
   const auto history = GetHeadHistory();
   const int channels = HeadColumnCount(), headRows = HeadRowCount;
@@ -105,18 +107,19 @@ void UI_PAGE_Info_Installed_Heads::ShowRows() {
   list_.Show(static_cast<int>(rows_.size()), [this](int row, int /*line*/) { return rows_[row]; });
 }
 
-// The jobs
+// The page of the printed jobs.
 
 UI_PAGE_Info_PrintedJobs::UI_PAGE_Info_PrintedJobs() : RecordListPage("Info_PrintedJobs", jobsLayout) {}
 
 void UI_PAGE_Info_PrintedJobs::Declare(PageBuilder& page) {
   page.Embed("MenuInfo", ID_PRINTEDJOBS);
+  // The header of the list stands on the line -1, which is the one above the first job.
   page.Add(ID_LIST0, "", jobsLayout.style, list_.PlaceOnLine(-1, jobsLayout.x, jobsLayout.width));
   list_.Declare(page);
 }
 
 void UI_PAGE_Info_PrintedJobs::OnEnter() {
-  jobs_ = GetPrintJobs(true);
+  jobs_ = GetPrintJobs(/*validOnly=*/true);
   list_.ShowHeader({"  <Current date>|<meters>  |  <Name>", JobColumns()});
 }
 

@@ -7,7 +7,7 @@
 #include "pages/kit/scrolling_list.h"
 
 /// The base of the information pages that consist of one list. The list is made when the page is entered, and
-/// does not change until the next time.
+/// does not change until the page is entered again.
 class RecordListPage : public OperatorPage {
  public:
   void Draw(TWFwndApi& window) override { list_.Draw(window); }
@@ -49,5 +49,5 @@ class UI_PAGE_Info_PrintedJobs final : public RecordListPage {
   void Declare(PageBuilder& page) override;
   void ShowRows() override;
 
-  PrintJobs jobs_;  ///< the oldest first
+  PrintJobs jobs_;  ///< the printed jobs, the oldest first
 };

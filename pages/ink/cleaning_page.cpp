@@ -85,14 +85,17 @@ void UI_PAGE_Cleaning::Declare(PageBuilder& page) {
 void UI_PAGE_Cleaning::OnEnter() {
   const bool isAutomatic = Parm("AutoCleaning").IsOn();
   for (int colour = 0; colour < inkChannelLimit; ++colour) {
+    // An ink that was selected may have gone out of use since.
     if (!InkChannelInUse(colour)) Select(colour, false);
     const auto drop = EfwPanelApi::InkDropPicture(InkChannelColour[colour], EfwPanelApi::DropSize::small);
     GetWidget(ID_CLEANCOLOR1[colour]).SetIcon(drop, /*blink=*/false);
     GetWidget(ID_AUTOCLEANCOLOR1[colour]).SetIcon(drop, /*blink=*/false);
     Enable(isAutomatic && InkChannelInUse(colour), {ID_AUTOCLEANCOLOR1[colour]});
   }
+  // The line "every … meters" tells how often the heads are cleaned during a job.
   Show(isAutomatic, {ID_AUTOCLEANFREQUENCY, FromTo(ID_TEXT1, ID_TEXT2)});
-  GetWidget(ID_TEXT2).SetMargins(4, 0);  // pixels
+  // The word "meters" keeps 4 pixels away from the field before it.
+  GetWidget(ID_TEXT2).SetMargins(4, 0);
 }
 
 void UI_PAGE_Cleaning::Refresh(bool /*timerTick*/) {
@@ -117,6 +120,8 @@ void UI_PAGE_Cleaning::Refresh(bool /*timerTick*/) {
 }
 
 bool UI_PAGE_Cleaning::OnCommand(const TWFcommand& command) {
+  // The buttons that begin a cleaning or move the machine have no row here, because the main panel answers
+  // them.
   const CommandTable table = {
       {ID_CLEANCOLOR1, atOnce, [this](CommandCall call) { TakeSelection(call.which); }},
       {ID_AUTOCLEANTYPE, atOnce, TakeAutomaticKind},
@@ -132,6 +137,7 @@ void UI_PAGE_Cleaning::Select(int colour, bool selected) {
 }
 
 void UI_PAGE_Cleaning::TakeSelection(int colour) {
+  // An ink that has a main tank of its own is its own partner. The call then changes nothing.
   Select(TankPartnerOf(colour), IsSelected(colour));
   Refresh(/*timerTick=*/false);
 }

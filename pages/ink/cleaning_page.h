@@ -14,7 +14,8 @@ class UI_PAGE_Cleaning final : public OperatorPage {
 
  private:
   void Declare(PageBuilder& page) override;
-  /// Selects an ink for the next cleaning, or takes it out, and shows that by the ink's button.
+  /// Selects an ink for the next cleaning, or takes it out of the selection, and shows that by the ink's
+  /// button.
   void Select(int colour, bool selected);
   /// Answers a touch of the ink's button, which has already changed the selection of this ink. An ink that
   /// shares its main tank is selected together with the other ink of that tank.

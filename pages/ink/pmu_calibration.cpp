@@ -42,16 +42,16 @@ void BlinkStatus(const char* text, int ms) {
   }
 }
 
-/// Puts the carriage tanks under a vacuum of `mbar`. The pressure unit has only the valves of the first ink,
-/// which serve all inks.
+/// Puts the carriage tanks of all inks under a vacuum of `mbar`.
 void DrawVacuum(int mbar) {
   ThePlotter->pmu.SetMeniscusOutputMbar(mbar);
-  INK_SetPressure(0, InkPressure::negative);
+  INK_SetPressure(0, InkPressure::negative);  // the first ink's valves serve all inks
 }
 
 /// Stores that the sensor reads `raw` under a vacuum of `mbar`, so that the next start of the machine finds
 /// the calibration. The pressure unit's board keeps these numbers. For a board without a memory the
-/// parameters keep them.
+/// parameters keep them. What the sensor reads without a vacuum is not stored, because each start measures it
+/// anew.
 void StoreReference(int raw, int mbar) {
   PmuWords& pmu = ThePlotter->pmu;
   pmu.calibrationRaw = raw;
@@ -65,15 +65,17 @@ void StoreReference(int raw, int mbar) {
   Parm("InkSupply.PMU.Calib_ReadRawValue").SetInt(raw);
 }
 
-/// Calibrates the sensor while the tanks are under a vacuum of `mbar`. Opens the tanks to the air for the
-/// second reading. Returns null, or a text that tells why the old calibration still holds.
+/// Calibrates the sensor from two readings. The first is taken at once, while the tanks are under a vacuum of
+/// `mbar`. For the second this function opens the tanks to the air. Returns null, or a text that tells why
+/// the old calibration still holds.
 [[nodiscard]] const char* MeasureScale(int mbar) {
   if (mbar == 0) return "PMU calibration failed!|The pressure must not be 0.";
   Scaler& sensor = ThePlotter->pmu.meniscus;
   const int vacuumRaw = sensor.GetRaw();
-  INK_SetPressure(0, InkPressure::atmospheric);
+  INK_SetPressure(0, InkPressure::atmospheric);  // the first ink's valves serve all inks
   BlinkStatus("PMU Calibration: atmospheric pressure", ventingMs);
-  // The sensor's scale has hundredths of a mbar.
+  // The sensor's scale is a line through two points: the pressure of the air counts as 0, and a vacuum as a
+  // positive number, in 1/100 mbar.
   if (!sensor.Calibrate(sensor.GetRaw(), 0, vacuumRaw, mbar * 100)) {
     return "PMU calibration failed!|The sensor does not follow the pressure.";
   }
@@ -117,20 +119,21 @@ void CalibratePressureOffset(int ink) {
   // Inks that share their pressure have one sensor, which belongs to the first of them.
   const int leader = LeaderOfInk(ink, ThePlotter->ink.channelMode);
   TWFparm& offset = Parm("InkSupply.Color%d.NegPressFeedbackOffset", leader);
-  // Without an offset the machine shows what the sensor itself reads.
+  // CTRL_UpdateEnvironment computes InkChannelMeniscus from what the sensors read. With the offset 0 the
+  // sensor's reading enters the result as it is.
   offset.SetInt(0);
   CTRL_UpdateEnvironment();
-  // The machine's reading is the pressure at the heads. The ink above the heads adds 1 mbar for each cm of
-  // its height.
+  // Both pressures are those at the heads, in mbar, where a vacuum is negative. The instrument reads the
+  // vacuum in the tank. The ink that stands above the heads adds 1 mbar for each cm of its height.
   const double trueAtHeads = Parm("Motion.Carriage.InkTanksHeight").GetDouble() - *vacuum;
   const double error = InkChannelMeniscus[leader] - trueAtHeads;
   offset.SetInt(plat::clamp_to_integer<int>(std::clamp<double>(error, offset.min(), offset.max())));
-  CTRL_UpdateEnvironment();
+  CTRL_UpdateEnvironment();  // computes the pressure again, now with the new offset
 }
 
 void CalibratePmuSensor() {
   PmuWords& pmu = ThePlotter->pmu;
-  if (pmu.fault) return;
+  if (pmu.fault) return;  // the unit has shut down, so it makes no vacuum
   pmu.statusText = "PMU Calibration...";
   CTRL_CloseInkValves();
   // While this is set, the pressure unit neither corrects the pressure nor shows a status of its own.
@@ -138,7 +141,7 @@ void CalibratePmuSensor() {
   DrawVacuum(referenceVacuum);
   BlinkStatus("PMU Calibration: negative pressure", settlingMs);
 
-  // The keyboard shows the page with the warning below its keys.
+  // Below its keys the keyboard shows a warning: which readings of the instrument mean that the piping leaks.
   Parm("EnteredPressure").SetHelpPage(TWFpage::Find(pageName));
   const std::optional<int> vacuum = AskVacuum();
   const char* const failure = vacuum ? MeasureScale(*vacuum) : nullptr;

@@ -17,10 +17,11 @@ class UI_PAGE_PMU_calibration_page final : public OperatorPage {
 // These functions calibrate the sensors for the pressure of the ink at the heads (the meniscus). The operator
 // reads the true pressure from an instrument of his own, and types it. GUI thread.
 
-/// Calibrates a pressure sensor of a legacy ink-supply unit, the one that counts for this ink. Finds the
-/// sensor's offset. Inks count from 0.
+/// Calibrates the sensor of a legacy ink-supply unit that measures the pressure of this ink. Stores by how
+/// many mbar the sensor reads too much, which the program then subtracts from each reading. Inks count from
+/// 0.
 void CalibratePressureOffset(int ink);
-/// Calibrates the sensor of the pressure unit. Finds the sensor's scale from two readings: one under a
+/// Calibrates the sensor of the pressure unit (PMU). Finds the sensor's scale from two readings: one under a
 /// vacuum, the other with the tanks open to the air. Takes half a minute besides the time that the operator
 /// needs. The heads get no ink meanwhile.
 void CalibratePmuSensor();

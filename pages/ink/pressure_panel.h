@@ -6,23 +6,24 @@
 inline constexpr std::uint32_t heldToChange = UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR;
 
 /// The lower part of the ink supply's page. It shows the pressure unit, the settings of the spitting and
-/// those of the recirculation, each on a tab of its own. A machine without a pressure unit has no tabs, and
-/// shows the settings of spitting and recirculation side by side. GUI thread.
+/// those of the ink's recirculation, each on a tab of its own. In a spitting the heads fire all nozzles to
+/// keep them wet. A machine without a pressure unit has no tabs, and shows the settings of spitting and
+/// recirculation side by side. GUI thread.
 class PressurePanel {
  public:
-  /// In the order of the ids of the tabs' buttons.
+  /// The tabs. Their buttons have ids that follow each other in the same order.
   enum class Tab { pmu, spitting, recirculation };
 
   explicit PressurePanel(OperatorPage& page) : page_(page) {}
 
-  /// Declares the controls of all tabs. They stand `lowered` cells lower than usual, when the page has a row
-  /// more above them.
+  /// Declares the controls of all tabs. `lowered` is by how many cells of the panel's grid they stand lower
+  /// than usual, because some machines have a further row above them.
   static void Declare(PageBuilder& page, double lowered);
-  /// Shows the first tab. To be called in the page's OnEnter.
+  /// Shows the tab "PMU", if the machine has tabs. To be called in the page's OnEnter.
   void OnEnter();
   /// Brings the controls up to date. To be called in the page's Refresh.
   void Refresh();
-  /// Changes to another tab. To be called when its button is touched.
+  /// Changes to another tab. To be called when the button of that tab is touched.
   void Select(Tab tab);
 
  private:
@@ -32,5 +33,8 @@ class PressurePanel {
   void ShowPmu();
 
   OperatorPage& page_;
-  Tab selected_ = Tab::pmu;  ///< the tab that the operator has chosen last
+  /// The tab that the operator has chosen last. Refresh enables and disables the settings of this tab.
+  /// OnEnter shows the tab "PMU" but leaves `selected_` as it is, so Refresh may then deal with hidden
+  /// settings. That does no harm, because they stay hidden.
+  Tab selected_ = Tab::pmu;
 };

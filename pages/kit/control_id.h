@@ -18,11 +18,13 @@ struct ControlId {
 /// for all its controls.
 struct ControlRun : ControlId {
   int count;
-  std::string_view memberName;  ///< the name that operator[] gives to each control
+  /// The name that operator[] gives to every control of the run. Layout files tell these controls apart by
+  /// their ids.
+  std::string_view memberName;
 
-  /// Returns the control at this place of the run, counted from 0. Outside the run the ids belong to other
-  /// commands, so there the control has the id 0. The panel leaves out such a control and notes that in the
-  /// log, and the widget 0 ignores all calls.
+  /// Returns the control at the place `index` of the run, counted from 0. For an index outside the run,
+  /// returns a control with the id 0, because the ids there belong to other controls. The panel leaves out
+  /// such a control and notes that in the log, and the widget with the id 0 ignores all calls.
   [[nodiscard]] constexpr ControlId operator[](int index) const {
     return {index >= 0 && index < count ? id + index : 0, memberName};
   }
@@ -32,8 +34,8 @@ struct ControlRun : ControlId {
   }
 };
 
-/// Ids that follow each other, from `first` to `last`, which both belong to the range. Made of a single id,
-/// of a whole run, or by FromTo.
+/// Ids that follow each other, from `first` to `last`, which both belong to the range. A single id and a
+/// whole run of controls convert to a range by themselves. FromTo makes a range of any two ids.
 struct ControlRange {
   constexpr ControlRange(int id) : first(id), last(id) {}
   constexpr ControlRange(const ControlId& control) : ControlRange(control.id) {}

@@ -18,6 +18,7 @@ void ForEach(std::initializer_list<ControlRange> ranges, const std::function<voi
 }  // namespace
 
 void OperatorPage::DeclareControls(TWFpage& target, bool /*outOfSight*/) {
+  // When another page embeds this one, `target` is that page. ClearControls clears this page in either case.
   ClearControls();
   statuses_.clear();
   PageBuilder builder(target, statuses_);
@@ -44,8 +45,8 @@ void OperatorPage::Show(bool show, std::initializer_list<ControlRange> ids) {
 
 void OperatorPage::SetScrollRange(ScrollRange range) {
   TWFwidget& bar = GetWidget(ID_SCROLL);
-  // The widget 0 stands in for a scroll bar that this page must not change. It ignores calls, but its members
-  // could still be written.
+  // A page that is not shown can get a blank widget, with the id 0, in place of its scroll bar. That widget
+  // ignores all calls. But the lines below would write its members, although other pages use it too.
   if (bar.id == 0) return;
   const int position = std::clamp(range.position, 0, std::max(0, range.total - range.visible));
   const auto wanted = std::tuple(range.total, range.visible, position, range.pageStep);

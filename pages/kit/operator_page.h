@@ -40,8 +40,9 @@ class OperatorPage : public TWFpage {
   /// for a control's code becomes the control's state. To be called in Refresh.
   void ShowStatus(const std::function<int(StatusCode)>& readStatus);
 
-  // These two change the page's controls with the given ids, in whatever window shows the page. An id that no
-  // control has at the moment is ignored.
+  // Enable enables or disables the page's controls with these ids. The operator can't use a disabled control.
+  // Show shows or hides the controls. Both functions work in whatever window shows the page, and ignore an id
+  // that no control has at the moment.
   void Enable(bool enable, std::initializer_list<ControlRange> ids);
   void Show(bool show, std::initializer_list<ControlRange> ids);
 
@@ -66,7 +67,7 @@ class OperatorPage : public TWFpage {
   std::vector<PageBuilder::Status> statuses_;
 };
 
-/// Builds the page that the panel shows anew, so that the page can declare other controls than before. Any
+/// Has the panel build its present page anew, so that the page can declare other controls than before. Any
 /// thread.
 void Redisplay();
 

@@ -29,7 +29,8 @@ void ScrollingList::Draw(TWFwndApi& window) const {
 
 void ScrollingList::Show(int rowCount, const std::function<Row(int row, int line)>& rowAt) const {
   page_.SetScrollRange({.total = rowCount, .visible = layout_.lines, .position = page_.ScrollPosition()});
-  // The position is read only now, because a list that has become shorter can have changed it.
+  // SetScrollRange has lowered the position if the list has become too short for it. So the position is read
+  // only now.
   const int first = page_.ScrollPosition();
   for (int line = 0; line < layout_.lines; ++line) {
     const int row = first + line;

@@ -8,17 +8,17 @@
 
 #include "pages/kit/operator_page.h"
 
-/// A list of texts on striped lines, with the scroll bar ID_SCROLL beside them. Its page calls Declare and
-/// Draw in its own functions of these names. The page calls Show whenever the rows have changed, and when the
-/// scroll bar gives the command ID_SCROLL. Only the visible rows are asked for, so a list may be of any
-/// length. GUI thread.
+/// A list of texts on striped lines, with the scroll bar ID_SCROLL beside them. The page that has the list
+/// calls the list's Declare in its own Declare, and the list's Draw in its own Draw. It calls Show whenever
+/// the rows have changed, and when the scroll bar gives the command ID_SCROLL. Show asks the page only for
+/// the visible rows, so a list may be of any length. GUI thread.
 class ScrollingList {
  public:
   struct Layout {
     int lines;                  ///< the number of visible rows
     ControlRun ids = ID_LIST1;  ///< the controls that show the lines
     std::uint32_t style;        ///< the style of these controls
-    double x, width;            ///< the left edge and the width of the lines, in cells
+    double x, width;            ///< the left edge and the width of the lines, in cells of the panel's grid
     /// The upper edge of the first line and the height of each line, in pixels. A page can declare the
     /// control ID_LIST0 as a header of the list. The header belongs on the line -1.
     int top, lineHeight;
@@ -46,8 +46,9 @@ class ScrollingList {
   /// are emptied.
   void Show(int rowCount, const std::function<Row(int row, int line)>& rowAt) const;
 
-  // The next four also serve the header, and controls that the page puts beside the lines.
-  /// Returns the place of a control on a line. `x` and `width` are in cells.
+  // The next four functions are also for the list's header, and for controls that the page puts beside the
+  // lines.
+  /// Returns the place of a control on a line. `x` and `width` are in cells of the panel's grid.
   [[nodiscard]] PagePlace PlaceOnLine(int line, double x, double width) const;
   /// Returns the shade of the line or row with this number.
   [[nodiscard]] static Shade Stripe(int number) { return number % 2 == 0 ? Shade::even : Shade::odd; }

@@ -19,12 +19,12 @@ class UsbStick {
 
   /// Returns the path of the file with this name on the stick.
   [[nodiscard]] std::string Path(std::string_view name) const;
-  /// Returns the names of the files that match one of the patterns, such as "*.zip". These are 32 names at
-  /// most.
+  /// Returns the names of the files on the stick that match one of the patterns, such as "*.zip". After 32
+  /// names all further files are left out.
   [[nodiscard]] std::vector<std::string> List(std::initializer_list<std::string_view> patterns) const;
 
  private:
   explicit UsbStick(char letter) : letter_(letter) {}
 
-  char letter_;
+  char letter_;  ///< the drive letter of the stick
 };

@@ -35,8 +35,9 @@ class FlagSetWatch {
  public:
   /// Takes all flags out of the set.
   void Clear() { *this = {}; }
-  // Add takes one more flag into the set, and Set replaces the whole set. Both then return what Changed
-  // returns.
+  // Add takes one more flag into the set, and Set replaces the whole set. Both then read all flags, so that
+  // Changed tells only later changes. The result may be ignored. It tells whether the flags differ from those
+  // that were read last.
   bool Add(const TWFflag& flag) {
     flags_.push_back(&flag);
     return Changed();

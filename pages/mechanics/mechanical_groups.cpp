@@ -15,19 +15,23 @@ using enum MachineModel;
 constexpr int anybody = levelNone, user = levelUser, powerUser = levelPowerUser;
 constexpr int admin = levelAdministrator, maker = levelTWAdministrator;
 
-// Each of these functions declares a part of the tree. A group gets its lines only while it is open, which
-// ParameterTree::Group tells.
+// Each of these functions declares a part of the tree. A group gets its lines only while it is open, and
+// ParameterTree::Group returns true for the open group.
 
 // clang-format off
+/// Declares the group with the parameters for the carriage's way across the media. While the group is closed,
+/// the page shows only its title.
 void Carriage(ParameterTree& tree) {
   if (!tree.Group("Carriage motion parameters (X axis)")) return;
   tree.Line("Printing width", admin, {"Motion.Carriage.PrintingWidth"}, "mm");
+  // Only a developer sees this line. His level is above `maker`, so he can also change the value.
   if (UserLevel() == levelDeveloper) {
     tree.Line("Encoder resolution", maker, {"Motion.Carriage.EncoderResolution"}, "dpi");
   }
   tree.Line("Jog/Return speed", admin, {{"Motion.Carriage.JogSpeed", "Jog speed"},
                                         {"Motion.Carriage.ReturnSpeed", "Return speed"}}, "%");
   if (ModelIs(models::legacyFamily)) {
+    // The unit "levels" is the legacy motion unit's own measure.
     tree.Line("Printing speeds", admin, {{ID_CARRIAGE_SPEED_CALIBRATION, "Start calibration", lampGreen}});
     tree.Line("Forward/Reverse zero-search speed", admin,
               {{"Motion.Carriage.ForwardResetSpeed", "Forward zero-search speed"},
@@ -49,6 +53,8 @@ void Carriage(ParameterTree& tree) {
   tree.Line("Anticipation", admin, {"Motion.Carriage.Anticipation"}, "mm");
 }
 
+/// Declares the group with the parameters for the height of the heads. While the group is closed, the page
+/// shows only its title.
 void CarriageHeight(ParameterTree& tree) {
   if (!tree.Group("Carriage vertical parameters (Z axis)")) return;
   tree.Line("Encoder resolution", maker, {"Motion.CarriageHeight.EncoderResolution"}, "dpi");
@@ -59,12 +65,14 @@ void CarriageHeight(ParameterTree& tree) {
             {{ID_HEADS_CAPPING_MOVETO, "MoveTo"}, "Motion.Carriage.CappingPositionZ"}, "pulses");
   tree.Line("Wiper blade height", admin,
             {{ID_HEADS_WIPING_MOVETO, "MoveTo"}, "Motion.Carriage.WipingPositionZ"}, "pulses");
-  if (ModelIs(models::legacyFamily)) return;
+  if (ModelIs(models::legacyFamily)) return;  // a legacy motion unit takes no limits for this axis
   tree.Line("Software min/max position limit", admin,
             {{"Motion.CarriageHeight.MinPulsesLimit", "Software min position limit"},
              {"Motion.CarriageHeight.MaxPulsesLimit", "Software max position limit"}}, "pulses");
 }
 
+/// Declares the group with the parameters of the belt, which feeds the media. While the group is closed, the
+/// page shows only its title.
 void Feeding(ParameterTree& tree) {
   if (!tree.Group("Feeding parameters (Y axis)")) return;
   if (ModelIs(models::vx3Family)) tree.Line("Motor location", maker, {"Motion.Belt.VX3MotorLocation"});
@@ -79,6 +87,7 @@ void Feeding(ParameterTree& tree) {
     tree.Line("Feeding speed", admin, {"Motion.Belt.MaxSpeed"}, "%");
   }
   if (ModelIs(models::legacyFamily)) {
+    // The unit "levels" is the legacy motion unit's own measure.
     tree.Line("Acceleration/Deceleration ramps", admin,
               {{"Motion.Belt.AccelerationRamp", "Acceleration ramp"},
                {"Motion.Belt.DecelerationRamp", "Deceleration ramp"}});
@@ -95,6 +104,9 @@ void Feeding(ParameterTree& tree) {
   tree.Line("Move back button offset", anybody, {"Motion.Belt.MoveBackButtonOffset"}, "mm");
 }
 
+/// Declares the units at the belt, such as washer, heater and dryer, as far as this model can have them. An
+/// option is a single line with a field, in which the maker's engineers say whether the machine has the unit.
+/// A group also has parameters, which stand below its title while the group is open.
 void BeltUnits(ParameterTree& tree) {
   if (ModelIs(models::withLegacyWasher) && tree.Group("Extraction cylinder", {{"Options.EnableExtraction"}})) {
     tree.Line("Timeout", admin, {"Options.ExtractionTimeout"});
@@ -108,9 +120,12 @@ void BeltUnits(ParameterTree& tree) {
   tree.Option("Dryer", "Options.EnableDryer");
 }
 
+/// Declares the group with the parameters for the cleaning of the heads. While the group is closed, the page
+/// shows only its title.
 void Cleaning(ParameterTree& tree) {
   if (!tree.Group("Capping, wiper and cleaning cycles")) return;
   if (ModelIs(models::withLegacyCapping)) tree.Line("Capping type", maker, {"InkSupply.Cleaning.CappingType"});
+  // A capping station of revision 2.0 has no pumps, so there is no delay after which they are switched off.
   if (Parm("InkSupply.Cleaning.CappingType").GetInt() == cappingRevision20) {
     tree.Line("Carriage shaking", powerUser, {"InkSupply.Cleaning.CarriageShake"});
   } else {
@@ -140,7 +155,8 @@ void Cleaning(ParameterTree& tree) {
   tree.Line("Pigment recirculation system", powerUser, {"InkSupply.Recirculation.Installed"});
 }
 
-/// Adds the gains of the unwinder for big rolls. The dual unwinder has the same ones.
+/// Adds the gains of the controller that runs the unwinder for big rolls. The dual unwinder uses the same
+/// parameters.
 void BigUnwinderGains(ParameterTree& tree) {
   tree.Line("Unwinder Kp/Ki", admin, {{"Motion.UnwinderBigRoll.Kp", "Kp"}, {"Motion.UnwinderBigRoll.Ki", "Ki"}});
 }
@@ -157,7 +173,7 @@ void BigRolls(ParameterTree& tree) {
   tree.Line("Media Feeder Kp/Ki", admin, {{"Motion.Feeder.Kp", "Kp"}, {"Motion.Feeder.Ki", "Ki"}});
 }
 
-/// Adds the lines of the standard unwinder. Each of its two types has gains of its own.
+/// Adds the lines of the standard unwinder. Its type is standard or wide, and each type has gains of its own.
 void StandardUnwinder(ParameterTree& tree) {
   if (Parm("Motion.Unwinder.Type").GetInt() == standardRollType) {
     tree.Line("Unwinder Kp/Ki", admin, {{"Motion.Unwinder.Kp3", "Kp"}, {"Motion.Unwinder.Ki3", "Ki"}});
@@ -171,7 +187,7 @@ void StandardUnwinder(ParameterTree& tree) {
   tree.Line("Unwinder standstill", admin, {"Motion.Unwinder.Standstill"});
 }
 
-/// Adds the lines of the standard winder. Each of its two types has gains of its own.
+/// Adds the lines of the standard winder. Its type is standard or wide, and each type has gains of its own.
 void StandardWinder(ParameterTree& tree) {
   tree.Line("Winder type", maker, {"Motion.Winder.Type"});
   if (Parm("Motion.Winder.Type").GetInt() == standardRollType) {
@@ -186,9 +202,11 @@ void StandardWinder(ParameterTree& tree) {
   tree.Line("External feeder", admin, {"Options.ExternalFeeder"});
 }
 
-/// Declares the group of the winder and the unwinder. For the maker's engineers the page also gets the buttons
-/// that try the rolls.
+/// Declares the group of the winder and the unwinder, if this model has parameters for them. While the group
+/// of the VX4 family is open, the page also shows the maker's engineers the buttons that try the rolls.
 void Rolls(ParameterTree& tree, PageBuilder& page) {
+  // Two kinds of machines have a group of this title: those whose legacy motion unit is of the kind
+  // "Motion3", and the VX4 family. No machine has both groups.
   if (ModelIs(models::withMotion3Unit) && tree.Group("Winder and Unwinder")) {
     tree.Line("Winder speed", admin, {"Motion.Belt.WinderSpeed"}, "%");
     tree.Line("Unwinder speed", admin, {"Motion.Belt.UnwinderSpeed"}, "%");
@@ -218,7 +236,9 @@ void RollSpeeds(ParameterTree& tree, std::string_view unit) {
                                          {"Motion.PressureRoll.ReturnSpeed", "Return speed"}}, unit);
 }
 
-/// Adds the limits of the pressure roll's way, and the steps in which its return speed is adapted.
+/// Adds the range in which the pressure roll moves, and the margins at the two ends of this range. When the
+/// roll comes into a margin, its return speed is raised or lowered, so that the roll stays within the range.
+/// The first line has the steps of this change, in the unit `speedUnit`.
 void RollTravel(ParameterTree& tree, std::string_view speedUnit) {
   tree.Line("Return speed increment/decrement", user,
             {{"Motion.PressureRoll.ReturnSpeedInc", "Return speed increment"},
@@ -229,8 +249,12 @@ void RollTravel(ParameterTree& tree, std::string_view speedUnit) {
                                        {"Motion.PressureRoll.MaxRange", "Range stop"}}, "pulses");
 }
 
+/// Declares the group of the pressure roll. The VXK family and the models with a legacy washer each have a
+/// group of their own, and all other models have none.
 void PressureRoll(ParameterTree& tree) {
-  constexpr int widenerWithGrip = 2;  // a value of "Options.EnableWidener"
+  // The value of "Options.EnableWidener" for a machine with the E+L unit, which controls the edges and the
+  // tension of the media.
+  constexpr int widenerWithGrip = 2;
   if (ModelIs(models::vxkFamily) && tree.Group("Pressure roll")) {
     RollSpeeds(tree, "rpm");
     RollTravel(tree, "rpm");
@@ -243,6 +267,8 @@ void PressureRoll(ParameterTree& tree) {
   }
   if (!ModelIs(models::withLegacyWasher) || !tree.Group("Pressure roll", {{"Options.PressureRoll"}})) return;
   tree.Line("Pressure roll type", maker, {"Options.EnableMovingRoll"});
+  // The type tells whether the pressure roll only goes up and down, or also moves on the media. Only a roll
+  // that moves on the media has the parameters that follow.
   if (!Parm("Options.EnableMovingRoll").IsOn()) return;
   tree.Line("Heater", maker, {"Options.MovingRollHeater"});
   RollSpeeds(tree, "levels");
@@ -250,6 +276,9 @@ void PressureRoll(ParameterTree& tree) {
   RollTravel(tree, "levels");
 }
 
+/// Declares the units and functions that have no place in the groups above, as far as this model can have
+/// them. An option is a single line with a field, in which the maker's engineers say whether the machine has
+/// the unit or the function.
 void OtherUnits(ParameterTree& tree) {
   if (ModelIs(models::withFoldSensors) && tree.Group("Fold sensors")) {
     tree.Line("Resolution", user, {"Motion.Belt.FoldSensorRes"}, "ppm");

@@ -5,8 +5,8 @@
 #include "pages/kit/operator_page.h"
 
 /// The page with the parameters of the machine's axes and units. They stand in a tree, beside buttons that
-/// find some of the values by a calibration. At the right the page has a switch for each field device, with
-/// which a technician takes the device out of the machine.
+/// find some of the values by a calibration. At the right the page has a switch for each field device. While
+/// a device is switched off, the program runs the machine without it.
 class UI_PAGE_MechanicalParametersTree final : public OperatorPage {
  public:
   UI_PAGE_MechanicalParametersTree() : OperatorPage("MechanicalParametersTree") {}

@@ -13,7 +13,8 @@ constexpr std::uint32_t button = UI_BUTTON | UI_LEFT | UI_FONT_TINY | UI_ALTERNA
 }  // namespace
 
 bool ParameterTree::Group(const char* title, std::optional<Cell> enable) {
-  // Without room for its title the group stays closed, because there is no room for its lines either.
+  // Title raises `group_` and `line_`, so both are used here before Title is called. Without room for its
+  // title the group stays closed, because there is no room for its lines either.
   const bool hasRoom = line_ < lineLimit, isOpen = hasRoom && group_ == openGroup_;
   if (hasRoom) {
     page_.Add(ID_TREE1[group_], Icon(isOpen ? "Tree_Open" : "Tree_Closed"), UI_LABEL,
@@ -33,6 +34,7 @@ void ParameterTree::Title(const char* title, std::optional<Cell> enable) {
   const double y = lineHeight * line;
   page_.Add(ID_TITLE1[group], title, UI_LEFT | UI_FONT_MEDIUM, {labelX, y, enable ? 2.0 : 4.0, textHeight});
   if (enable) {
+    // In layout files the name of this field is "id", with the field's id behind it.
     page_.Add({enable->id, "id"}, "", field | UI_LEVEL(levelTWAdministrator),
               {fieldX, y, fieldsWidth, lineHeight});
   }
@@ -40,7 +42,8 @@ void ParameterTree::Title(const char* title, std::optional<Cell> enable) {
 
 void ParameterTree::Line(const char* label, int level, std::initializer_list<Cell> cells,
                          std::string_view unit) {
-  // The names by which layout files find the cells. The label has such a name, too.
+  // Layout files find the cells of a line by these names. They find the label by the name
+  // "ID_TEXT1+(l_count-l_start)", which is only a text and is never calculated.
   constexpr std::string_view names[] = {"id1", "id2", "id3"};
   const int line = line_++;
   if (line >= lineLimit) return;
@@ -53,8 +56,8 @@ void ParameterTree::Line(const char* label, int level, std::initializer_list<Cel
     const ControlId id{cell.id, names[i]};
     const double x = fieldX + width * i;
     if (cell.buttonLamp) {
-      // In pixels: a button begins 7 below the upper edge of the line. The first cell's button is 23 high,
-      // and one in a later cell a little less.
+      // A button begins 7 pixels below the upper edge of the line. In the first cell it is 23 pixels high,
+      // and in each further cell one pixel less.
       page_.Add(id, cell.caption, button | *cell.buttonLamp, {x, PixelsBelow(y, 7), width, Pixels(23 - i)});
     } else {
       page_.Add(id, cell.caption ? cell.caption : label, field | UI_RIGHT | UI_FONT_NONE | UI_LEVEL(level),

@@ -18,12 +18,15 @@ class ParameterTree {
     /// Without a prompt the title is the label of the line.
     consteval Cell(const char* parameter, const char* prompt = nullptr)
         : id(ParmId(parameter)), caption(prompt) {}
-    /// Makes a button that gives the command `action`. `lamp` is the colour of the lamp in the button, or 0.
+    /// Makes a button that gives the command `action`. `lamp` is the colour of the lamp in the button, or 0
+    /// for a button without a lamp.
     constexpr Cell(ControlId action, const char* caption, std::uint32_t lamp = 0)
         : id(action), caption(caption), buttonLamp(lamp) {}
 
     int id;
-    const char* caption;                      ///< of a field the title of its keyboard, or null
+    /// The text on a button. For a field this is the title of its keyboard, or null when the keyboard takes
+    /// the label of the line.
+    const char* caption;
     std::optional<std::uint32_t> buttonLamp;  ///< the colour of the button's lamp; empty for a field
   };
 
@@ -38,7 +41,7 @@ class ParameterTree {
   /// Adds a group without lines, which can't be opened: only a title and the field beside it.
   void Option(const char* title, Cell enable);
   /// Adds a line with one to three cells to the open group. `level` is the access level that the operator
-  /// needs for the fields. `unit` stands behind the cells.
+  /// needs to change the fields. `unit` is the unit of measure, which stands behind the cells.
   void Line(const char* label, int level, std::initializer_list<Cell> cells, std::string_view unit = {});
 
  private:

@@ -51,7 +51,8 @@ constexpr struct {
 // The styles of a button that moves an axis by one step, and of one that jogs the axis while it is held.
 constexpr std::uint32_t step = UI_BUTTON | UI_ICON_RIGHT, jog = step | UI_MOMENTARY;
 
-/// Returns a status of the machine, as a function without arguments that a keypad can call.
+/// Returns the machine's status with this code. The code is no argument, because a keypad calls its function
+/// without arguments.
 template <StatusCode code>
 std::int32_t Status() {
   return CTRL_GetStatus(code);
@@ -59,7 +60,9 @@ std::int32_t Status() {
 
 /// Moves the heads up by `mm`, or down when `mm` is negative, and waits until they are there.
 void StepHeight(double mm) {
-  constexpr bool unchecked = true;  // the command does not look for obstacles at that height
+  // The command does not compare the new height with those of the wiper and the belt. The comparison would
+  // use the stored heights of both, and the operator may be using this keypad to correct one of them.
+  constexpr bool unchecked = true;
   CTRL_Execute(CMD_Z_POSITION | commandWait, Status<StatusCode::zPosition>() + ZCounts(mm), moveAbsolute,
                unchecked);
 }
@@ -68,8 +71,8 @@ std::int32_t WiperPosition() {
   return ThePlotter->WiperEncoderPosition;
 }
 
-/// Turns the wiper back by five steps. It goes back by eight steps and then three forward, so it arrives in
-/// the same direction as after a step forward.
+/// Turns the wiper back by five steps. The wiper goes back by eight steps and then forward by three. So it
+/// arrives in the same direction as after a step forward.
 void StepWiperBack() {
   constexpr int speed = 200;  // in the unit of the wiper's drive
   CTRL_StepWiper(-8, speed);
@@ -139,6 +142,7 @@ bool UI_PAGE_Z_Encoder_Keyboard::OnCommand(const TWFcommand& command) {
   const CommandTable table = {
       {ID_HEADS_UP, held, [](CommandCall call) { JogHeight(headsUp, call.pressed); }},
       {ID_HEADS_DOWN, held, [](CommandCall call) { JogHeight(headsDown, call.pressed); }},
+      // A step holds up the GUI thread until the heads are there. So the keyboard takes no touches meanwhile.
       {ID_HEADS_UP_01, atOnce, [] { StepHeight(0.1); }},
       {ID_HEADS_DOWN_01, atOnce, [] { StepHeight(-0.1); }},
   };
@@ -159,9 +163,12 @@ void UI_PAGE_Wiper_Encoder_Keyboard::Declare(PageBuilder& page) {
 
 bool UI_PAGE_Wiper_Encoder_Keyboard::OnCommand(const TWFcommand& command) {
   const CommandTable table = {
+      // The homing and the steps hold up the GUI thread until the wiper has arrived. So the keyboard takes no
+      // touches meanwhile.
       {ID_DEBUG_WIPER_HOME, atOnce, [] { CTRL_Execute(CMD_WIPER_HOME | commandWait); }},
       {ID_WIPER_STEP_FWD, atOnce, [] { CTRL_StepWiper(1); }},
-      {ID_WIPER_STEP_REV, atOnce, StepWiperBack},  // the page has no button for this command
+      // This command steps the wiper back. At present no page has a button for it, so the row is not used.
+      {ID_WIPER_STEP_REV, atOnce, StepWiperBack},
       {ID_WIPER_JOG, held, [](CommandCall call) { CTRL_Execute(CMD_WIPER_JOG, call.pressed); }},
   };
   // On a machine without a driver for the wiper, the buttons that move the wiper do nothing.

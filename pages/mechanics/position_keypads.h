@@ -5,9 +5,9 @@
 
 #include "pages/kit/operator_page.h"
 
-/// A page that stands beside the keyboard while the operator types a position. The page shows where the axis
-/// is now, or what the sensor reads. With a touch of this number the operator takes it over into the
-/// keyboard. Some of these pages can also move their axis.
+/// A page that stands beside the keyboard while the operator types a position. The page shows where an axis
+/// is now, or what a fold sensor reads. When the operator touches this number, the keyboard takes it as the
+/// typed value. Some of these pages also have buttons that move their axis.
 class PositionKeypad : public OperatorPage {
  public:
   void Refresh(bool timerTick) override;
@@ -69,5 +69,6 @@ struct UI_PAGE_FoldSensor_Pause_Keyboard final : PositionKeypad {
   UI_PAGE_FoldSensor_Pause_Keyboard();
 };
 
-/// Tells the keyboard for each parameter that holds a position which keypad to show beside its keys.
+/// Gives a keypad to each parameter that holds a position. The keyboard shows this keypad while the operator
+/// types the parameter's value.
 void AttachPositionKeypads();

@@ -8,7 +8,7 @@
 namespace {
 
 constexpr const char* pageName = "SpeedCalibration";
-/// The lines of the page, in the order of CarriageSpeedCalibration.
+/// The lines of the page. Each line shows one entry of CarriageSpeedCalibration, in the same order.
 constexpr struct {
   ControlId id;
   const char* caption;
@@ -18,7 +18,7 @@ constexpr struct {
     {ID_TEXT5, "Max. Speed Fwd. Calibration: "}, {ID_TEXT6, "Max. Speed Rev. Calibration: "},
 };
 
-/// True while Calibrate runs. The operator can't leave the page then.
+/// True while Calibrate runs. Meanwhile the page hides its back button, so the operator can't leave the page.
 bool isRunning = false;
 
 }  // namespace
@@ -29,10 +29,11 @@ void UI_PAGE_SpeedCalibration::Calibrate() {
   std::ranges::fill(CarriageSpeedCalibration, CalibrationState::none);
   isRunning = true;
   ThePanel->ShowPage(pageName);
-  // A calibration that fails can leave the heads uncapped, where they would dry.
+  // The calibration returns false when it has left the heads uncapped. They would dry, so the operator has to
+  // know.
   if (!CTRL_CalibrateCarriageSpeed()) CTRL_TellOfUncappedHeads();
   isRunning = false;
-  ThePanel->RefreshPages(false);
+  ThePanel->RefreshPages(/*timerTick=*/false);  // shows the back button
 }
 
 void UI_PAGE_SpeedCalibration::Declare(PageBuilder& page) {
@@ -40,7 +41,7 @@ void UI_PAGE_SpeedCalibration::Declare(PageBuilder& page) {
   for (double y = 1; const auto& [id, caption] : steps) {
     page.Add(id, caption, text | UI_RIGHT, {1, y++, 4.5, 1});
   }
-  // Behind each line stands how far its calibration is.
+  // Behind each caption stands how far that calibration is. Refresh writes these texts.
   for (int i = 0; i < ID_TEXT11.count; ++i)
     page.Add(ID_TEXT11[i], "", text | UI_LEFT, {5.5, 1.0 + i, 1.5, 1});
   page.Add(ID_CARRIAGE_SPEED_CALIBRATION_DONE, Icon("Icon_Back"), UI_BUTTON, {0, 9, 1, 1});

@@ -8,7 +8,8 @@ class UI_PAGE_SpeedCalibration final : public OperatorPage {
  public:
   UI_PAGE_SpeedCalibration();
 
-  /// Shows this page, calibrates the speeds and returns when that has ended, which takes minutes. GUI thread.
+  /// Shows this page, calibrates the speeds and returns when that has ended, which takes minutes. GUI thread,
+  /// which goes on repainting the panel meanwhile.
   static void Calibrate();
 
   void Refresh(bool timerTick) override;

@@ -2,8 +2,9 @@
 
 #include "pages/kit/operator_page.h"
 
-/// Beside the keys while a head gap is typed: moves the carriage over the media, and tries the typed gap
-/// there before it is accepted.
+/// Buttons that the keyboard shows beside its keys while the operator types a head gap, which is the height
+/// of the heads above the belt. With these buttons he moves the carriage over the media, and has the heads go
+/// to the typed gap before he accepts it.
 class UI_PAGE_HeadGap_Keyboard final : public OperatorPage {
  public:
   UI_PAGE_HeadGap_Keyboard() : OperatorPage("HeadGap_Keyboard") {}
@@ -12,6 +13,8 @@ class UI_PAGE_HeadGap_Keyboard final : public OperatorPage {
 
  private:
   void Declare(PageBuilder& page) override;
+  /// Returns true while the operator is typing a head gap, and what he has typed so far is allowed.
   [[nodiscard]] bool HasTypedGap() const;
+  /// Moves the heads to the typed gap, and waits until they are there. The setting itself does not change.
   void CheckHeight() const;
 };

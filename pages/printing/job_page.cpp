@@ -8,6 +8,7 @@ void JobPage::Declare(PageBuilder& page) {
   page.Add(play_, Icon("Icon_Play"), UI_BUTTON | lampGreen, {1, 0, 1, 1});
   page.Add(ID_ABORTPRINT, Icon("Icon_Abort"), UI_BUTTON, {7, 0, 1, 1});
   if (DryerPanelShown) {
+    // The dryer program's own panel leaves room only for a smaller status line.
     page.Add(ID_STATUS, "", UI_SHADOW | UI_LEFT_FIT | UI_FONT_BIG, {1, 1, 5, 0.75});
   } else {
     DeclareJobFields(page);

@@ -9,28 +9,41 @@
 #include "pages/kit/command_table.h"
 #include "pages/kit/page_builder.h"
 
-// What the pages have in common from which the operator prints. GUI thread.
+// These functions are shared by the pages from which the operator prints: the main page, the pages that show
+// a job, and the page of the media profiles. They are to be called on the GUI thread.
 
-/// For Draw: the background, and over the dryer program's panel the tab that parts the two.
+/// Draws the background of the main page or of a job's page. Also draws the line that separates the page from
+/// the dryer program's own panel, while that panel lies over the lower part of the page. To be called in the
+/// page's Draw.
 void DrawOperatingPage(TWFwndApi& window);
 
-/// For the status line; none when that is to stay as it is.
+/// Returns what the status line shows for this state of the job. Returns nothing when the line is to keep its
+/// present text.
 [[nodiscard]] std::optional<std::string> JobStateText(JobStateCode state);
-/// Those that stand, forbid printing and are not ignored.
+/// Returns the warnings that forbid printing now, as bits of MachineWarning. Warnings that the operator has
+/// chosen to ignore are left out.
 [[nodiscard]] std::uint32_t WarningsAgainstPrinting();
 
-/// The media profile's tension has an effect on this machine.
+/// Returns true when the tension in the media profile has an effect on this machine. Only then do the pages
+/// offer a field for the tension.
 [[nodiscard]] bool ShowsMediaTension();
-/// The force with which the unwinder has to hold the media back, in % like its target torque. None unless it
-/// works by torque.
+/// Returns the torque with which the unwinder is to hold the media back now, in % of the unwinder's highest
+/// torque. Returns nothing when the unwinder does not work by its torque.
 [[nodiscard]] std::optional<double> UnwinderForce();
 
-/// Ends a row `atOnce` that has changed the head gap. Where the heads follow it at once, the command goes on
-/// to a row `takesTime` that calls CTRL_MoveToHeadGap.
+/// Returns how a row `atOnce` of a command table has to answer a command that has changed the head gap. On
+/// the oldest machines the heads move to the new gap at once. There the answer is `goesOn`, so the command
+/// goes on to a row `takesTime` of the same table, which has to call CTRL_MoveToHeadGap. On all other
+/// machines nothing moves now, because a job itself brings the heads to the gap when it begins or goes on.
 [[nodiscard]] CommandAnswer OnToHeadGapMove();
-/// The row `atOnce` for the field of the head gap: logs and saves it, then ends as OnToHeadGapMove.
+/// Answers the field of the head gap in a row `atOnce`. Logs the new gap, saves the media profile with it,
+/// and returns what OnToHeadGapMove returns.
 [[nodiscard]] CommandAnswer SaveHeadGap();
 
-// For Declare: frames from x 1 on, with fields of the media profile in them.
+// These two functions add a frame with settings of the media profile to a page. The frame begins in column 1
+// and at the height `top`. All measures are in cells of the panel's grid.
+/// Adds the setting that makes each advance of the media a little longer or shorter.
 void AddFeedingCompensation(PageBuilder& page, double top, double width);
+/// Adds the settings of the washer's anti-foam pump: for how many seconds it runs, and how many metres are
+/// printed before it runs again.
 void AddAntiFoamTiming(PageBuilder& page, double top);

@@ -14,6 +14,8 @@
 
 namespace {
 
+/// The warnings that can pause a test print, or keep a paused one from going on. Folds and the end of the
+/// media are not among them, because the status line tells of these in any case.
 constexpr std::uint32_t pausingWarnings = warningCarriageCover | warningMediaCover | warningExternalUnit |
                                           warningDryerFailure | warningDryerNotReady | warningsOfUnwinding;
 
@@ -22,18 +24,27 @@ void Pause() {
   CTRL_EnterLocalMode({.waitsForPass = true});
 }
 
-/// The question closes when the print ends, and is not asked for one that is being aborted.
+/// Returns true when the paused print may go on. The operator may first be asked whether to print although a
+/// roll is not ready (see MayPullAtRolls). Returns false when the print has ended or is being aborted.
 bool MayGoOn() {
+  // The operator may take long to answer the question, and the print may end meanwhile. The scope then closes
+  // the question, and the second call of `goesOn` finds that the print has ended.
   const auto goesOn = [] { return CurrentJob.testDrawRunning && JobIsWanted(); };
   const TWFmandate::Scope scope(TWFmandate::Current().While(goesOn));
   return goesOn() && MayPullAtRolls() && goesOn();
 }
 
+/// Answers the button "play" of this page: lets a paused test print go on, if nothing stands in its way.
 void Resume() {
+  // In remote mode the print is not paused, so there is nothing to do. While a cover is open or a fold is
+  // seen, the print stays paused, and the status line tells the operator why.
   const bool hasFold = CTRL_GetStatus(StatusCode::foldDetected) != 0;
-  if (CTRL_IsRemoteMode() || CTRL_IsCoverOpen() || hasFold || !MayGoOn()) return;  // the page tells why
-  StopMediaFeed();
+  if (CTRL_IsRemoteMode() || CTRL_IsCoverOpen() || hasFold || !MayGoOn()) return;
+  StopMediaFeed();  // from now on the job moves the belt
   CTRL_EnterRemoteMode();
+  // This tells the moving roll which mode is selected now. On the VXK family the operator can switch this
+  // mode off and on again while a job is at work, but can't choose another one. If the mode is "off" now, he
+  // can still choose any mode once.
   Plotter.introduction.previousMode = Plotter.introduction.mode.load();
 }
 
@@ -47,6 +58,7 @@ void UI_PAGE_TestPrintPage::DeclareJobFields(PageBuilder& page) {
 }
 
 void UI_PAGE_TestPrintPage::Refresh(bool timerTick) {
+  // When the print has ended, this call leads back to the page on which it was started.
   if (IsShown() && !CurrentJob.testDrawRunning) return PRINT_TestDraw(endTestDraw);
   const bool isPaused = !CTRL_IsRemoteMode();
   warnings_.Follow(isPaused ? MachineWarnings & pausingWarnings : 0, timerTick);
@@ -55,8 +67,11 @@ void UI_PAGE_TestPrintPage::Refresh(bool timerTick) {
 }
 
 void UI_PAGE_TestPrintPage::ShowStatus() {
+  // The end of the media can be found by a roll, which then gives a warning, or by the sensor for the media.
+  // Machine control sets `media.ended` when this sensor has paused the print, and clears it only when the
+  // print goes on. Warnings that stand now are shown before that.
   TWFwidget& line = GetWidget(ID_STATUS);
-  if (FoldDetectedLatch) return line.ShowText("<Fold detected!>");
+  if (FoldDetectedLatch) return line.ShowText("<Fold detected!>");  // a fold has paused the print
   if (HasMachineWarning(warningMediaEnd)) return line.ShowText("<End of media>");
   if (warnings_.Shown() != 0) return line.ShowText(warnings_.Text());
   if (ThePlotter->media.ended != 0) return line.ShowText("<End of media>");

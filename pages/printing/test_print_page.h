@@ -3,8 +3,8 @@
 #include "pages/printing/job_page.h"
 #include "pages/printing/warning_line.h"
 
-/// Shown while a test print runs, also through its pauses. At its end the page returns to where it was
-/// started.
+/// The page that shows while a test print runs, also while the print is paused. When the print has ended, the
+/// panel returns to the page on which it was started.
 class UI_PAGE_TestPrintPage final : public JobPage {
  public:
   UI_PAGE_TestPrintPage() : JobPage("TestPrintPage", ID_TEST_LOCAL, ID_TEST_REMOTE) {}
@@ -13,7 +13,8 @@ class UI_PAGE_TestPrintPage final : public JobPage {
 
  private:
   void DeclareJobFields(PageBuilder& page) override;
+  /// Shows in the status line why the print is paused, or else the state of the job.
   void ShowStatus();
 
-  WarningLine warnings_;  ///< those that have paused it, or keep it from going on
+  WarningLine warnings_;  ///< the warnings that have paused the print, or keep it from going on
 };

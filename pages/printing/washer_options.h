@@ -2,7 +2,8 @@
 
 #include "pages/kit/operator_page.h"
 
-/// Floats over the status pane: water, brushes and blades of the belt's washer.
+/// A page in a frame over the panel, with the settings of the washer that cleans the belt: its water, brushes
+/// and blades. The status pane opens it.
 class UI_PAGE_WasherOptions final : public OperatorPage {
  public:
   UI_PAGE_WasherOptions();

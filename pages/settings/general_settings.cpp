@@ -5,20 +5,26 @@
 
 namespace {
 
-/// Rows of a text, a field and its unit, one below the other.
+/// Adds rows to the page, one below the other. Each row has a text, a field for a parameter, and the unit of
+/// the parameter if it has one. All measures are in cells.
 class Rows {
  public:
+  /// The first row begins at the height `y`.
   Rows(PageBuilder& page, double y) : page_(page), nextY_(y) {}
 
+  /// Adds a row for a number.
   void Number(const char* text, ControlId id, std::string_view unit = {}) {
     Begin(text);
     Field(id, text, UI_CENTER, fieldX, numberWidth);
     if (!unit.empty()) Unit(unit, fieldX + numberWidth);
   }
+  /// Adds a row whose field opens a list of choices. The list gets the `title`.
   void Choice(const char* text, ControlId id, const char* title = "", std::uint32_t align = UI_BOTTOMLEFT) {
     Begin(text);
     Field(id, title, align, fieldX, 2);
   }
+  /// Adds the row with the two overruns: how far the carriage goes beyond the start and the end of the
+  /// printed area in each pass.
   void Overruns() {
     Begin("<X overrun (start/end)>");
     Field(ID_X_OVERRUN_START, "<X start overrun>", UI_CENTER, fieldX, numberWidth);
@@ -29,12 +35,14 @@ class Rows {
  private:
   static constexpr double step = 0.6, height = 0.55, fieldX = 5.25, numberWidth = 0.75;
 
+  /// Begins the next row with its text.
   void Begin(const char* text) {
     y_ = nextY_;
     nextY_ += step;
     page_.Label(text, UI_RIGHT | UI_FONT_MEDIUM, {1.25, y_, 3.95, height});
   }
-  /// The title is not drawn: it is that of the keyboard or of the list.
+  /// Adds a field to the row. The page does not show the `title`: it stands above the keyboard or the list
+  /// that the field opens.
   void Field(ControlId id, const char* title, std::uint32_t align, double x, double width) {
     page_.Add(id, title, UI_EDIT | UI_FONT_NONE | align, {x, y_, width, height});
   }
@@ -43,16 +51,17 @@ class Rows {
   }
 
   PageBuilder& page_;
-  double y_ = 0, nextY_;
+  double y_ = 0, nextY_;  ///< the heights of the present row and of the next one
 };
 
 }  // namespace
 
 void UI_PAGE_GeneralSettings::Declare(PageBuilder& page) {
-  page.Embed("MenuSettings", ID_SETTINGS);
+  page.Embed("MenuSettings", ID_SETTINGS);  // the menu, with this page's button selected
 
   const bool hasStaticBars = Parm("Options.EnableStaticBars").IsOn();
   const bool hasPressureRoll = Parm("Options.PressureRoll").IsOn();
+  // These machines can have so many rows that the first one has to begin further up.
   const bool isLong = ModelIs(models::vx4Family | models::vxkFamily) && (hasStaticBars || hasPressureRoll);
   Rows rows(page, isLong ? 0.1 : 0.7);
 
@@ -76,6 +85,8 @@ void UI_PAGE_GeneralSettings::Declare(PageBuilder& page) {
   }
   rows.Choice("<Left info pane>", ID_LEFT_INFO_PANE);
   rows.Choice("<Right info pane>", ID_RIGHT_INFO_PANE);
+  // The ink that each job uses is counted by default. This page offers to switch that off only when the
+  // program runs with the option "-simulator".
   if (SimulatorMode) rows.Choice("Ink consumption computation", ID_INK_COMPUTATION);
 
   if (ModelIs(models::withGlueApplication)) {
@@ -84,8 +95,8 @@ void UI_PAGE_GeneralSettings::Declare(PageBuilder& page) {
   }
 }
 
-/// Keeps the texts clear of the fields beside them.
 void UI_PAGE_GeneralSettings::OnEnter() {
+  // The texts get a margin of 4 pixels at their sides, so that they don't touch the fields beside them.
   for (const TWFcontrol& control : Controls()) {
     if ((control.style & UI_KIND_MASK) == UI_LABEL) GetWidget(control.id).SetMargins(4, 0);
   }

@@ -2,7 +2,8 @@
 
 #include "pages/kit/operator_page.h"
 
-/// What the operator sets once for a machine and its place: speeds, time-outs, overruns, information panes.
+/// The page for settings that an operator seldom changes, such as the carriage's speed limit, the time-outs
+/// of the units, and the information that the main page shows at its top.
 class UI_PAGE_GeneralSettings final : public OperatorPage {
  public:
   UI_PAGE_GeneralSettings() : OperatorPage("GeneralSettings") {}

@@ -4,8 +4,9 @@
 
 #include "pages/kit/operator_page.h"
 
-/// What the carriage carries: how many heads, and of each its port, its place along X and its voltage offset.
-/// A change counts from the heads' next start on.
+/// The page with the layout of the heads on the carriage: how many there are, and for each head its port on a
+/// head controller, its place along the carriage's way, and its voltage offset. Changed numbers of heads and
+/// changed ports count from the heads' next start on.
 class UI_PAGE_HeadsLayout2 final : public OperatorPage {
  public:
   UI_PAGE_HeadsLayout2() : OperatorPage("HeadsLayout2") {}
@@ -14,13 +15,17 @@ class UI_PAGE_HeadsLayout2 final : public OperatorPage {
   bool OnCommand(const TWFcommand& command) override;
 
  private:
+  /// The parts of the page that have a field for each head. The operator opens and closes them.
   enum Section { ports, offsets, voltages, sectionCount };
 
   void Declare(PageBuilder& page) override;
+  /// Adds the titles of all sections, and the fields of those that are open.
   void AddSections(PageBuilder& page) const;
-  /// Leaves as many open as the page has room for.
+  /// Closes sections when more are open than the page has room for. When there is room for all, opens all.
   void FitSections();
+  /// Answers a touch of a section's title: opens or closes the section, and closes others for which the page
+  /// then has no room. Where the page has room for all sections, they all stay open.
   void Toggle(int section);
 
-  std::array<bool, sectionCount> isOpen_{};
+  std::array<bool, sectionCount> isOpen_{};  ///< for each Section
 };

@@ -10,14 +10,19 @@
 
 namespace {
 
+/// A newer list of the maker's accounts, on a USB stick. The page offers to import it.
 constexpr const char* offeredAdmins = "D:/admins.dat";
+/// The warning that somebody of the machine's maker may choose to ignore, and then print all the same.
 constexpr std::uint32_t ignorableByService = warningUnwinderNotReady;
 
+/// The name of each access level, from levelNone on.
 constexpr const char* levelNames[] = {
     "", "<Authorized user>", "<Advanced user>", "<Administrator>", "TW-Admin", "Developer",
 };
 static_assert(std::size(levelNames) == levelDeveloper + 1);
 
+// These functions return the place of a button whose upper edge is at `y`. A row has two buttons side by
+// side, or one in the middle.
 constexpr PagePlace LeftHalf(double y) {
   return {2, y, 2, 0.75};
 }
@@ -30,15 +35,19 @@ constexpr PagePlace Middle(double y) {
 
 void LogIn() {
   ThePanel->Login(TWFpanelApi::loginAndShow);
+  // Which warnings can be ignored depends on who has just logged in. This holds until the next login here, or
+  // until the machine starts again. A logout does not change it.
   IgnorableWarnings = UserLevel() >= levelTWAdministrator ? ignorableByService : 0;
 }
 
 void ChangePassword() {
   const auto password = EfwPanelApi::AskNewPassword("<Enter password>", "<Confirm password>");
-  // Whoever was logged out while the keyboard was open changes nothing.
+  // The login is read only now. If the operator was logged out while the keyboard was open, the name is empty
+  // and no password changes.
   if (password) TheApp->ChangePassword(TheApp->login.get().userName, *password);
 }
 
+/// Switches on or off that browsers have to log in.
 void ToggleHttpAuthentication() {
   TWFparm& disabled = TWFparm::FindByName(TWFapp::httpAuthDisabledName);
   disabled.SetInt(disabled.IsZero());
@@ -52,7 +61,7 @@ void UI_PAGE_Passwords2::Declare(PageBuilder& page) {
   constexpr std::uint32_t forAdmins = UI_LEVEL(levelAdministrator);
   const int level = UserLevel();
 
-  page.Embed("MenuSettings", ID_PASSWORDS);
+  page.Embed("MenuSettings", ID_PASSWORDS);  // the menu, with this page's button selected
   page.Add(ID_USER, "", UI_LABEL | UI_LEFT | UI_FONT_BIG, {2, 0, 5, 1});
   page.Add(ID_LOGIN, "<Login>", button, LeftHalf(1.25));
   if (level > levelNone) {
@@ -83,13 +92,17 @@ void UI_PAGE_Passwords2::OnEnter() {
     GetWidget(ID_USER).SetText("Logged as %s (%s)", login.userName.c_str(), level);
   }
   GetWidget(ID_DISABLE_HTTP_AUTHENTICATION).SetState(TheApp->httpAuthDisabled);
-  // Whoever came in over the web has only shown a web password. The service login has no account to change.
+  // A browser can log somebody in at this panel, who then has typed no password here. So he may neither add
+  // accounts nor change a password. The service login has no account, and so no password to change.
   Enable(!login.webLogin, {FromTo(ID_ADDUSER, ID_ADDTWADMIN)});
   Enable(!login.webLogin && TheApp->AccountExists(login.userName), {ID_CHANGEPASSWORD});
 }
 
 void UI_PAGE_Passwords2::Refresh(bool /*timerTick*/) {
+  // Looks each time whether the operator has plugged in a USB stick with a newer list of accounts.
   Show(UserLevel() == levelNone && TheApp->CheckAccountsFile(offeredAdmins), {ID_UPDATEPASSWORDS});
+  // A touch of the other options asks an operator who is no administrator to log in. These two are disabled
+  // for him.
   Enable(UserLevel() >= levelAdministrator, {ID_AUTOMATIC_LOGOUT, ID_AUTOMATIC_LOGOUT_TIMEOUT});
 }
 

@@ -2,13 +2,15 @@
 
 #include "pages/kit/operator_page.h"
 
-/// Who is logged in, the accounts, and what needs a login.
+/// The page on which operators log in and out, change their passwords and add accounts. It also has the
+/// settings that decide what needs a login.
 class UI_PAGE_Passwords2 final : public OperatorPage {
  public:
   UI_PAGE_Passwords2() : OperatorPage("Passwords2") {}
   void OnEnter() override;
   void Refresh(bool timerTick) override;
-  /// The main panel adds the accounts.
+  /// Answers the buttons of the page. The main panel answers those that add accounts. Buttons that only
+  /// change a parameter need no answer.
   bool OnCommand(const TWFcommand& command) override;
 
  private:

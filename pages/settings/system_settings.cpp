@@ -14,13 +14,18 @@ namespace {
 
 constexpr std::int64_t secondsPerDay = 24 * 3600;
 
-/// The clock's fields keep nothing.
+/// Returns what the operator has typed into the field of the date or the time. A date is returned as the
+/// moment at which this day begins in local time, in seconds since 1970, and a time as the seconds since
+/// midnight. Also empties the field's parameter, because the field shows the running clock and keeps no
+/// entry.
 std::int64_t TakeEntry(ParmHandle field) {
   const auto value = static_cast<std::int64_t>(Parm(field).GetDouble());
   Parm(field).SetText("");
   return value;
 }
 
+/// Sets the computer's clock, and logs a failure. `control` is the name of the edited field, for the log.
+/// `midnight` is the beginning of the day in UTC, in seconds since 1970. `timeOfDay` is in seconds too.
 void SetClock(const char* control, std::int64_t midnight, std::int64_t timeOfDay) {
   const plat::RunResult result = plat::set_computer_clock(midnight + timeOfDay);
   if (result.succeeded()) return;
@@ -29,23 +34,34 @@ void SetClock(const char* control, std::int64_t midnight, std::int64_t timeOfDay
   TWFlogger::Printf(AutomatLog(), "%s: SetSystemTime() failed err=%d", control, error);
 }
 
+// On the machine's own panel computer the operator's local time is set as if it were UTC, and the program
+// also reads it as UTC there.
+
+/// Answers the field of the date: changes the day, and keeps the time of day.
 void SetDate() {
   const std::int64_t entry = TakeEntry("ClockDate");
+  // The program sets only the clock of the machine's own panel computer. WriteFilter_EmbeddedEdition returns
+  // true there. An entry of 0 means that the field was left empty.
   if (!WriteFilter_EmbeddedEdition() || entry == 0) return;
   const plat::Calendar day = plat::calendar(entry, plat::Zone::local);
   SetClock("ID_DATE", plat::seconds_of({day.year, day.month, day.day}, plat::Zone::utc),
            plat::now().seconds % secondsPerDay);
 }
 
+/// Answers the field of the time: changes the time of day, and keeps the day.
 void SetTime() {
-  // An entry that was left empty is not midnight.
+  // An empty entry also counts 0 seconds, but must not set the clock to midnight.
   const bool isEntered = !Parm("ClockTime").GetText().empty();
   const std::int64_t entry = TakeEntry("ClockTime");
+  // The program sets only the clock of the machine's own panel computer. WriteFilter_EmbeddedEdition returns
+  // true there.
   if (!WriteFilter_EmbeddedEdition() || !isEntered) return;
   TWFlogger::Printf(AutomatLog(), "ID_TIME: %d", static_cast<int>(entry));
   SetClock("ID_TIME", plat::now().seconds / secondsPerDay * secondsPerDay, entry);
 }
 
+/// Answers a change of the network's settings. On the machine's own panel computer, the network port for
+/// print data then gets its new address.
 void RestartNetwork() {
   NETW_Start();
 }
@@ -54,13 +70,15 @@ void RestartNetwork() {
 
 void UI_PAGE_SystemSettings::Declare(PageBuilder& page) {
   int row = 0;
+  // Adds a row with a caption and a field. `level` is the access level that the operator needs for the field.
   const auto field = [&](ControlId id, const char* caption, int level = levelNone) {
     const double y = 0.7 * (row + 1);
+    // Layout files know the captions by the name "label++".
     page.Add(ID_TEXT1.Named("label++")[row++], caption, UI_RIGHT | UI_FONT_MEDIUM, {1.45, y, 3, 0.55});
     page.Add(id, caption, UI_EDIT | UI_LEFT | UI_FONT_NONE | UI_LEVEL(level), {4.5, y, 2, 0.55});
   };
 
-  page.Embed("MenuSettings", ID_SYSTEM_SETTINGS);
+  page.Embed("MenuSettings", ID_SYSTEM_SETTINGS);  // the menu, with this page's button selected
   field(ID_LANGUAGE, "<Language>");
   field(ID_PRINTERNAME, "<Printer name>");
   field(ID_IPADDRESS, "<IP address>");
@@ -75,12 +93,14 @@ void UI_PAGE_SystemSettings::Declare(PageBuilder& page) {
 void UI_PAGE_SystemSettings::Refresh(bool /*timerTick*/) {
   const std::int64_t now = plat::now().seconds;
   std::string date = TIME_Format(timeDateLongYear, now);
-  date.pop_back();  // the blank before a time
+  date.pop_back();  // TIME_Format puts a blank behind the date, for a time that could follow
   GetWidget(ID_DATE).ShowText(date);
   GetWidget(ID_TIME).ShowText(TIME_Format(timeOfDay, now));
 }
 
 bool UI_PAGE_SystemSettings::OnCommand(const TWFcommand& command) {
+  // The field of the gateway has no row here, because a new gateway alone restarts nothing. It is used from
+  // the next restart of the network on.
   const CommandTable table = {
       {FromTo(ID_IPADDRESS, ID_NETMASK), atOnce, RestartNetwork},
       {ID_NAVIGO, atOnce, RestartNetwork},

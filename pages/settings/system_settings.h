@@ -2,7 +2,8 @@
 
 #include "pages/kit/operator_page.h"
 
-/// Language, name, network, clock and skin.
+/// The page for the settings of the panel computer and its program: language, the printer's name, network,
+/// clock, and the look of the panel.
 class UI_PAGE_SystemSettings final : public OperatorPage {
  public:
   UI_PAGE_SystemSettings() : OperatorPage("SystemSettings") {}
