@@ -15,7 +15,8 @@
 /// then sent differs between the two.
 namespace tw::boot {
 
-// The CAN identifiers of the messages to and from a node. The node's id is added to each of them.
+// The CAN identifiers of the messages to and from a node's firmware and its boot loader. The node's id is
+// added to each of them.
 inline constexpr std::uint32_t toFirmware = 0x600;
 inline constexpr std::uint32_t fromFirmware = 0x580;
 inline constexpr std::uint32_t toLoader = 0x640;
@@ -26,8 +27,8 @@ inline constexpr std::uint32_t fromLoader = 0x5C0;
 inline constexpr std::array<std::uint8_t, 8> request{0x2F, 0x00, 0x48, 0x00, 0x28, 0x00, 0x00, 0x00};
 
 // The bytes of the greeting, each sent in a message of its own. The boot loader begins with `greeting`. The
-// program answers with `greeting` and `mode`. Then the boot loader repeats `mode`, and sends `ready` as soon
-// as it can take the firmware.
+// program answers with `greeting` and `mode`, which is always the same byte. Then the boot loader repeats
+// `mode`, and sends `ready` as soon as it can take the firmware.
 inline constexpr std::uint8_t greeting = 'k';
 inline constexpr std::uint8_t mode = 'M';
 inline constexpr std::uint8_t ready = 'h';
@@ -58,8 +59,8 @@ struct Limits {
   return BeginsWith(frame, {0x60, 0x00, 0x48, 0x00});
 }
 
-/// The end of a wait for a certain frame. Other frames may come first, so the wait can take several reads,
-/// and each read gets only the time that is left.
+/// The moment at which a wait for a certain frame ends. Other frames may come first, so the wait can take
+/// several reads, and each read gets only the time that is left.
 class Deadline {
  public:
   explicit Deadline(int ms) : end_(Clock::now() + std::chrono::milliseconds(ms)) {}

@@ -12,7 +12,7 @@ class Exception : public std::exception {
  public:
   Exception(std::string message, const char* file, int line, const char* function)
       : message_(std::move(message)), file_(file), line_(line), function_(function) {}
-  /// Notes the line that calls this constructor as the place.
+  /// Notes the line that calls this constructor as the place where the error was thrown.
   explicit Exception(std::string message, std::source_location where = std::source_location::current())
       : Exception(std::move(message), where.file_name(), static_cast<int>(where.line()),
                   where.function_name()) {}

@@ -15,8 +15,9 @@
 namespace tw::utils {
 
 /// Returns the number that the text holds. Returns 0 when the whole text is not one number that fits T, so a
-/// blank before or after the number gives 0 too. With an unsigned T the text "-1" gives the highest value of
-/// T, and "-2" the value below. T is one of the types that the functions below use.
+/// blank before or after the number gives 0 too. With an unsigned T negative numbers count down from the top:
+/// "-1" gives the highest value of T, and "-2" the second highest. T can be std::int64_t, a signed or
+/// unsigned integer of 16 or 32 bits, float or double.
 template <class T>
 [[nodiscard]] T to_number(std::string_view text);
 /// Returns true for the text "true", and false for any other.
@@ -27,7 +28,8 @@ template <class T>
   return to_number<T>(text::wide_to_utf8(text));
 }
 
-/// Returns the low byte of a number that fits 16 bits, so the text "300" gives 44.
+/// Returns only the low byte of the number that the text holds, so "300" gives 44. A number above 65535 gives
+/// 0.
 [[nodiscard]] std::uint8_t to_uint8(const auto& text) {
   return static_cast<std::uint8_t>(to_number<std::uint16_t>(text));
 }

@@ -17,8 +17,8 @@ template <std::integral T>
 [[nodiscard]] std::span<const T> raw_content(const T& value) {
   return {&value, 1};
 }
-/// A character of a std::wstring takes four bytes here. To get the same hash as a program that hashes UTF-16
-/// text, pass a std::u16string.
+/// A character of a std::wstring takes four bytes on Linux, while a character of UTF-16 text takes two. To
+/// get the same hash as a program that hashes UTF-16 text, pass a std::u16string.
 template <class Char>
 [[nodiscard]] std::span<const Char> raw_content(const std::basic_string<Char>& text) {
   return text;

@@ -26,7 +26,7 @@ class Singleton {
   };
 
   /// The base class of a T whose object is made at its first use. When several threads use the object for the
-  /// first time at once, one of them makes it and the others wait. The value of `N` has no effect.
+  /// first time at once, one of them makes it and the others wait. `N` has no effect, so just write 1.
   template <int N>
   class Static {
    public:
@@ -49,11 +49,11 @@ class Singleton {
     class Impl final : public T {};
   };
 
-  /// Makes the object. Does nothing when the object already exists.
+  /// Makes the object of a T that derives from Dynamic. Does nothing when the object already exists.
   static void create() {
     if (!exists()) new DynamicAccessor;  // the constructor of Dynamic notes the object in `instance_`
   }
-  /// Deletes the object, if it exists.
+  /// Deletes the object that create() has made, if there is one.
   static void destroy() { delete instance_; }
 
   /// Returns the object of a T that derives from Dynamic, or null while there is no object.

@@ -12,12 +12,12 @@
 /// U+FFFD, the replacement character.
 namespace tw::text {
 
-/// Says which of the conversions encoded_to_wide() and wide_to_encoded() use: those with "ansi" in their
-/// names, or those with "utf8".
+/// An Encoding tells encoded_to_wide() and wide_to_encoded() which conversions to use: those with "ansi" in
+/// their names, or those with "utf8".
 enum Encoding : std::uint32_t { encoding_ansi = 0, encoding_utf8 = 1 };
 
-/// The platform object calls initialize() when it is made, and cleanup() when it is destroyed. Both do
-/// nothing, because the conversions need no preparation.
+/// The platform object calls initialize() when it is made, and cleanup() when it is destroyed. The
+/// conversions need no preparation at present, so both functions do nothing.
 [[nodiscard]] inline bool initialize() {
   return true;
 }
@@ -25,21 +25,26 @@ inline void cleanup() {}
 
 [[nodiscard]] std::wstring ansi_to_wide(std::string_view text);
 [[nodiscard]] std::wstring utf8_to_wide(std::string_view text);
+/// Returns UTF-8, as wide_to_utf8() does. Only reading takes Windows-1252 into account, for the sake of old
+/// files.
 [[nodiscard]] std::string wide_to_ansi(std::wstring_view text);
 [[nodiscard]] std::string wide_to_utf8(std::wstring_view text);
 
-/// These functions throw tw::Exception when `encoding` is none of the values above.
+/// These functions convert like ansi_to_wide() and wide_to_ansi() when `encoding` is `encoding_ansi`, and
+/// like utf8_to_wide() and wide_to_utf8() when it is `encoding_utf8`. For any other number they throw
+/// tw::Exception.
 [[nodiscard]] std::wstring encoded_to_wide(std::string_view text, Encoding encoding);
 [[nodiscard]] std::string wide_to_encoded(std::wstring_view text, Encoding encoding);
 
-/// These functions ignore or change the case of ASCII letters only. They follow the global C++ locale, which
-/// the program leaves at "C".
+/// These functions compare without regard to letter case, or change the case. Only the case of ASCII letters
+/// is ignored or changed, because the functions follow the global C++ locale, which the program leaves at
+/// "C".
 [[nodiscard]] bool iequals(std::wstring_view a, std::wstring_view b);
 [[nodiscard]] std::wstring to_lower(std::wstring_view text);
 [[nodiscard]] std::wstring to_upper(std::wstring_view text);
 
 /// Other names of the conversions above, in which wide text is called "unicode". `unicode_to_wide` and
-/// `wide_to_unicode` only copy the text.
+/// `wide_to_unicode` only copy the text. The program itself uses none of these names.
 inline constexpr auto& ansi_to_unicode = ansi_to_wide;
 inline constexpr auto& utf8_to_unicode = utf8_to_wide;
 inline constexpr auto& encoded_to_unicode = encoded_to_wide;

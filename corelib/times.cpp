@@ -91,8 +91,8 @@ std::string format_timestamp(const ptime& time) {
 }
 
 ptime parse_timestamp(std::string_view text) {
-  // The point that may stand behind the 14 digits of date and time. Up to three digits of milliseconds
-  // follow.
+  // The position of the point that can follow the 14 digits of date and time. Behind the point stand up to
+  // three digits of milliseconds.
   constexpr std::size_t point = 14;
   if (text.size() < point || text.size() > point + 4) return posix::not_a_date_time;
   const auto field = [&](std::size_t begin, std::size_t length) {

@@ -29,19 +29,20 @@ using boost::posix_time::ptime;
 /// Returns the milliseconds from the epoch to `time`. Throws tw::Exception when `time` is not later than the
 /// epoch, is infinite or is not-a-date-time.
 [[nodiscard]] std::uint64_t ptime_to_epoch_milliseconds(const ptime& time);
-/// Returns the time that lies so many milliseconds after the epoch, or not-a-date-time when that is beyond
-/// the year 9999.
+/// Returns the time that lies the given number of milliseconds after the epoch, or not-a-date-time when that
+/// is beyond the year 9999.
 [[nodiscard]] ptime epoch_milliseconds_to_ptime(std::uint64_t milliseconds);
 /// Returns the full seconds from the epoch to `time`. Returns 0 for not-a-date-time and for times before the
 /// epoch.
 [[nodiscard]] std::int64_t ptime_to_time_t(const ptime& time);
 
-/// Returns the time as text: "20240229080706" for 2024-02-29 08:07:06. Milliseconds follow behind a point as
-/// a plain number, so 42 milliseconds give "20240229080706.42" and not ".042". Returns an empty text for
-/// not-a-date-time.
+/// Returns the time as text: "20240229080706" for 2024-02-29 08:07:06. Milliseconds other than 0 follow
+/// behind a point as a plain number, so 42 milliseconds give "20240229080706.42" and not ".042".
+/// parse_timestamp() reads them in the same way. Returns an empty text for not-a-date-time.
 [[nodiscard]] std::string format_timestamp(const ptime& time);
-/// Reads a text that format_timestamp() has written. A field that is not a number counts as 0. Returns
-/// not-a-date-time when the text has another length, or when its date does not exist.
+/// Returns the time that stands in a text written by format_timestamp(). A field that is not a number counts
+/// as 0, and so do milliseconds that do not stand behind a point. Returns not-a-date-time when the text is
+/// shorter or longer than format_timestamp() writes, or when its date does not exist.
 [[nodiscard]] ptime parse_timestamp(std::string_view text);
 
 /// Takes `time` for local time and returns the same moment in UTC. The zone's offset is that of the given

@@ -16,12 +16,14 @@ namespace tw::utils {
 
 namespace {
 
-/// Does the work of both functions split().
+/// Cuts the text at each character that occurs in `separators`, replaces the content of `pieces` by the
+/// pieces that are not empty, and returns the number of elements. `pieces` is a list or a set of texts, for
+/// which split() has one form each.
 template <class Container>
 std::uint32_t split_into(std::string_view text, Container& pieces, std::string_view separators) {
   Container found;  // `pieces` is replaced at the end only, because `text` may be one of its elements
-  // Each turn finds the next piece: it begins at a character that is no separator, and ends before the next
-  // separator.
+  // Each round of the loop finds one piece. The piece begins at a character that is no separator, and ends
+  // before the next separator or at the end of the text.
   for (std::size_t end = 0, begin; (begin = text.find_first_not_of(separators, end)) != text.npos;) {
     end = text.find_first_of(separators, begin);
     found.insert(found.end(), std::string(text.substr(begin, end - begin)));
@@ -30,7 +32,9 @@ std::uint32_t split_into(std::string_view text, Container& pieces, std::string_v
   return static_cast<std::uint32_t>(pieces.size());
 }
 
-/// Does the work of both functions join().
+/// Returns the two texts with the separator between them. The separator is left out when one of the texts is
+/// empty, or when `first` already ends with it. `Char` is char or wchar_t, for which join() has one form
+/// each.
 template <class Char, class View = std::basic_string_view<Char>>
 std::basic_string<Char> joined(View first, View second, View separator) {
   std::basic_string<Char> text(first);
@@ -73,6 +77,7 @@ std::string vformat(const char* pattern, std::va_list arguments) {
   va_end(counted);
   if (length <= 0) return {};
   std::string text(static_cast<std::size_t>(length), '\0');
+  // vsnprintf also writes a final zero. A std::string has a place for that zero behind its last character.
   std::vsnprintf(text.data(), text.size() + 1, pattern, arguments);
   return text;
 }

@@ -17,8 +17,8 @@ using StringVector = std::vector<std::string, memory::StdAllocator<std::string>>
 using StringSet = std::set<std::string>;
 
 /// Cuts the text at each character that occurs in `separators`, and replaces the content of `pieces` by the
-/// pieces. Returns how many elements `pieces` then has. Empty pieces are always left out, so `skip_empty` has
-/// no effect.
+/// pieces. Returns how many elements `pieces` then has. Empty pieces are always left out, whatever
+/// `skip_empty` says.
 std::uint32_t split(std::string_view text, StringVector& pieces, std::string_view separators,
                     bool skip_empty = true);
 std::uint32_t split(std::string_view text, StringSet& pieces, std::string_view separators,
@@ -47,8 +47,9 @@ std::uint32_t split(std::string_view text, StringSet& pieces, std::string_view s
 }
 
 /// Returns true when each of the first `count` characters of `text` is the character that stands at the same
-/// place in `a` or in `b`. With a word in lower and in upper case, such as "nan" and "NAN", this comparison
-/// ignores letter case.
+/// place in `a` or in `b`. With "nan" as `a` and "NAN" as `b`, the function finds the word "nan" in any mix
+/// of lower and upper case. `a` and `b` must have at least `count` characters. A `text` that ends earlier,
+/// with a zero, does not match.
 template <class Char>
 [[nodiscard]] bool match_either(const Char* text, const Char* a, const Char* b, std::size_t count) {
   for (std::size_t i = 0; i < count; ++i) {

@@ -4,14 +4,16 @@
 #include <cstdint>
 #include <functional>
 
-/// The two clocks of the program. Durations run on ticks(), dates on now(). Any thread may ask.
+/// The two clocks of the program. Durations are measured with ticks(), which no change of the date disturbs.
+/// Dates and times of day come from now(). Any thread may call these functions.
 namespace plat {
 
-/// What ticks() counts.
+/// The units of ticks(), which counts steps of 100 nanoseconds.
 inline constexpr std::int64_t ticks_per_second = 10'000'000;
 inline constexpr std::int64_t ticks_per_ms = ticks_per_second / 1000;
 
-/// A point of the wall clock: seconds since 1970-01-01 UTC and milliseconds 0 to 999. May jump.
+/// A time as the wall clock shows it: seconds since 1970-01-01 UTC, and milliseconds from 0 to 999. The clock
+/// jumps when somebody sets it.
 struct WallTime {
   std::int64_t seconds = 0;
   int milliseconds = 0;
@@ -26,26 +28,34 @@ struct Calendar {
 
 enum class Zone { local, utc };
 
-/// Monotonic time. Differences are taken in 64 bits.
+/// Returns the monotonic time in ticks of 100 nanoseconds, for measuring durations. Store differences in 64
+/// bits too, because 32 bits overflow after a few minutes.
 [[nodiscard]] std::int64_t ticks();
-/// Monotonic time in milliseconds.
+/// Returns the monotonic time of ticks() in milliseconds.
 [[nodiscard]] inline std::int64_t ticks_ms() {
   return ticks() / ticks_per_ms;
 }
 
+/// Returns the present time of the wall clock.
 [[nodiscard]] WallTime now();
+/// Converts seconds since 1970-01-01 UTC into the date and time of day in that zone. Returns the beginning of
+/// 1970 when the year does not fit into an int.
 [[nodiscard]] Calendar calendar(std::int64_t seconds, Zone zone);
-/// The reverse of calendar(); fields beyond their range carry over into the next.
+/// Converts a date and time of day in that zone into seconds since 1970-01-01 UTC. Fields may lie beyond
+/// their range: month 14 is February of the next year. `weekday` does not matter.
 [[nodiscard]] std::int64_t seconds_of(const Calendar& time, Zone zone);
 
+/// Sleeps until ticks() has moved on by `ms` milliseconds. Under a TestClock the test decides when that is.
 void sleep_ms(std::int64_t ms);
 
-/// The real time after which a thread that sleeps until ticks() reaches `due` has to look at the clock again.
-/// Zero once `due` is reached, short while a test moves the clock.
+/// Returns how long, in real time, a thread that waits for ticks() to reach `due` may sleep before it looks
+/// at ticks() again. Returns zero once `due` is reached, and half a millisecond at most under a TestClock,
+/// because the test may move that clock at any moment.
 [[nodiscard]] std::chrono::nanoseconds real_time_until(std::int64_t due);
 
-/// Wakes a thread that can sleep on a descriptor: while the alarm lives, a test's clock that is moved to
-/// `due` rings, and the thread need not look at the clock meanwhile. One at a time on each thread.
+/// Wakes the calling thread when a TestClock is moved to `due`. The thread sleeps on descriptor() and need
+/// not look at the clock again and again. Without a TestClock nothing has to wake the thread, because it can
+/// sleep for the right time by itself. Each thread can have one Alarm at a time.
 class Alarm {
  public:
   explicit Alarm(std::int64_t due);
@@ -53,9 +63,10 @@ class Alarm {
   Alarm(const Alarm&) = delete;
   Alarm& operator=(const Alarm&) = delete;
 
-  /// Readable when it has rung; -1 under a clock that runs by itself.
+  /// Returns a descriptor that becomes readable when the alarm rings. Returns -1 when no alarm will ring,
+  /// because the clock runs by itself or `due` has passed. The thread then sleeps for real_time().
   [[nodiscard]] int descriptor() const { return descriptor_; }
-  /// The real time after which the thread has to look at the clock in any case.
+  /// Returns how long, in real time, the thread may sleep at most before it looks at ticks() again.
   [[nodiscard]] std::chrono::nanoseconds real_time() const;
 
  private:
@@ -63,40 +74,50 @@ class Alarm {
   int descriptor_ = -1;
 };
 
-/// What the calling thread has to call in place of sleeping (see TestClock::on_wait); null when it sleeps.
+/// Returns the function that the calling thread has to call again and again in place of sleeping. A test sets
+/// this function with TestClock::on_wait(). Returns null for a thread that really sleeps, as all threads of
+/// the program do outside tests.
 [[nodiscard]] const std::function<void()>* instead_of_sleep();
 
-/// A time-out that stays real is multiplied with this: 1, but more under a test's clock, where a busy
-/// computer may stall whoever was to answer in time.
+/// Returns the factor by which sockets multiply their time-outs, which are measured in real time. The factor
+/// is 1, and higher under a TestClock: a busy computer may stall the part of the test that has to answer in
+/// time.
 [[nodiscard]] int real_time_patience();
 
-/// Replaces both clocks while it lives: time stands still until the test moves it. Sleeps, and the
-/// time-outs of events, timers and wait_any, follow this clock; those of socket calls and child processes
-/// stay real, and sockets are more patient. To be made before the threads that a test is about: a wait that
-/// has begun sees the clock come only when its real time is over.
+/// Replaces the clocks of ticks() and now() while it lives, for tests. Time stands still until the test moves
+/// it. Sleeps and the time-outs of events, timers and wait_any() follow this clock. The time-outs of socket
+/// calls and child processes stay in real time, and those of sockets get longer (see real_time_patience()).
+///
+/// Make this clock before the threads that have to follow it. A thread that is already waiting notices the
+/// new clock only when its wait is over in real time.
 class TestClock {
  public:
-  /// `speed` lets time flow by itself, that many times as fast as real time.
+  /// Sets the wall clock to `start`. With a `speed` other than 0, time flows by itself, `speed` times as fast
+  /// as real time.
   explicit TestClock(WallTime start = {1'700'000'000, 0}, double speed = 0);
   ~TestClock();
   TestClock(const TestClock&) = delete;
   TestClock& operator=(const TestClock&) = delete;
 
+  /// Moves ticks() and now() on, and wakes the threads whose sleep is over by then.
   void advance_ms(std::int64_t ms);
-  /// Sets the wall clock alone, as an operator does.
+  /// Sets only the wall clock, as an operator does who corrects the time. ticks() does not change.
   void set_wall(WallTime time);
 
-  /// From now on the thread that made the clock never sleeps in sleep_ms or in a wait of threads/wait.h. It
-  /// calls `pass` again and again instead, which moves the clock and does what the world does meanwhile.
+  /// From now on the calling thread never sleeps in sleep_ms() or in a wait of threads/wait.h. Until its wait
+  /// is over it calls `pass` again and again instead. `pass` has to move the clock, and to do what the world
+  /// around the thread does in that time. An empty `pass` lets the thread sleep again. To be called by the
+  /// thread that has made the clock.
   void on_wait(std::function<void()> pass);
 
-  /// Moves time on in steps until `done` holds, while other threads react to it. False when it does not
-  /// hold after `limit_ms` of this clock or a minute of real time.
+  /// Moves the clock on in steps of `step_ms` until `done` returns true. After each step other threads get a
+  /// moment to react. Returns false when `done` still returns false after `limit_ms` of this clock, or after
+  /// a minute of real time.
   [[nodiscard]] bool advance_until(const std::function<bool()>& done, std::int64_t limit_ms = 3'600'000,
                                    std::int64_t step_ms = 50);
 
  private:
-  std::function<void()> pass_;
+  std::function<void()> pass_;  ///< set by on_wait(); empty while the thread sleeps as usual
 };
 
 }  // namespace plat

@@ -1,4 +1,5 @@
-// What platform/host.h says of threads is in threads/thread.cpp, of the clock in clock.cpp.
+// Some functions of platform/host.h are elsewhere: those for threads in threads/thread.cpp, and
+// now_microseconds() in clock.cpp.
 #include "platform/host.h"
 
 #include <fcntl.h>
@@ -37,7 +38,8 @@ void write_debug_output(std::string_view text) {
 
 std::string home_folder() {
   if (const char* const home = std::getenv("HOME"); home && *home) return home;
-  // A system service is started without that variable.
+  // A system service may be started without the variable HOME. Then the system's list of users tells the
+  // folder.
   std::array<char, 4096> texts{};
   passwd user{}, *found = nullptr;
   getpwuid_r(geteuid(), &user, texts.data(), texts.size(), &found);
@@ -45,6 +47,7 @@ std::string home_folder() {
 }
 
 std::string user_settings_folder() {
+  // The standard of XDG_CONFIG_HOME allows only absolute paths, and asks programs to ignore any other value.
   if (const char* const chosen = std::getenv("XDG_CONFIG_HOME"); chosen && *chosen == '/') return chosen;
   const std::filesystem::path home = home_folder();
   return home.empty() ? "" : (home / ".config").string();
@@ -52,6 +55,7 @@ std::string user_settings_folder() {
 
 std::vector<ContentType> content_types() {
   std::vector<ContentType> types;
+  // Each line holds a type and its extensions, separated by blanks. A '#' begins a comment.
   std::ifstream file("/etc/mime.types");
   for (std::string line; std::getline(file, line);) {
     std::istringstream words(line.substr(0, line.find('#')));
@@ -72,7 +76,7 @@ std::optional<std::string> create_temporary_file(std::string_view folder) {
   const std::filesystem::path place = host_path(folder);
   if (place.empty()) return std::nullopt;
   const std::string extension = ".tmp";
-  std::string path = place / ("XXXXXX" + extension);
+  std::string path = place / ("XXXXXX" + extension);  // the system replaces the six X to make a new name
   if (!Descriptor(mkostemps(path.data(), static_cast<int>(extension.size()), O_CLOEXEC))) return std::nullopt;
   return std::filesystem::path(path).filename().string();
 }
@@ -92,7 +96,7 @@ std::optional<std::int64_t> processor_ticks() {
 }
 
 std::optional<std::uint64_t> committed_memory() {
-  // The file counts in pages. Its sixth number is that of data and stack.
+  // The file holds sizes in memory pages. The sixth number is the size of data and stack.
   std::ifstream figures("/proc/self/statm");
   std::uint64_t pages = 0;
   for (int i = 0; i < 6; ++i) figures >> pages;
@@ -105,8 +109,10 @@ std::uint32_t process_id() {
 }
 
 bool is_process_alive(std::uint32_t id) {
-  // To the system, 0 and negative numbers mean groups of processes.
+  // kill() would take 0 and negative numbers for groups of processes.
   if (id == 0 || id > std::numeric_limits<pid_t>::max()) return false;
+  // The signal 0 only asks whether the process exists. EPERM means that it exists, but belongs to another
+  // user.
   return kill(static_cast<pid_t>(id), 0) == 0 || errno == EPERM;
 }
 

@@ -7,7 +7,7 @@
 namespace plat {
 
 void switch_screen_saver_off() {
-  // Nothing changes the environment while threads run.
+  // Reading the environment is safe here, because nothing changes it while other threads run.
   if (std::getenv("DISPLAY")) run_detached({"xset", "s", "off", "-dpms"});
 }
 

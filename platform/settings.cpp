@@ -16,8 +16,9 @@ namespace {
 
 using Values = std::map<std::string, std::string, std::less<>>;
 
+/// Returns the path of the file that holds the host settings.
 std::filesystem::path settings_file() {
-  // Nothing changes the environment while threads run.
+  // Reading the environment is safe here, because nothing changes it while other threads run.
   if (const char* named = std::getenv("ELKFW_HOST_CONF")) return named;
   std::error_code ignored;
   return std::filesystem::read_symlink("/proc/self/exe", ignored).replace_filename("host.conf");
@@ -25,7 +26,7 @@ std::filesystem::path settings_file() {
 
 Values read_settings() {
   Values values;
-  // Not read_file(), which needs these settings to find its drives.
+  // read_file() cannot be used here, because it looks up the folder behind a drive letter in these settings.
   std::ifstream file(settings_file());
   const std::string content(std::istreambuf_iterator<char>(file), {});
   for (const std::string& line : text_lines(content)) {
@@ -40,7 +41,8 @@ Values read_settings() {
 
 std::mutex values_mutex;
 
-/// Only with the mutex held.
+/// Returns all settings, which the first call reads from the file. To be called only with `values_mutex`
+/// held.
 Values& values() {
   static Values values = read_settings();
   return values;
@@ -78,6 +80,8 @@ int host_port(int port) {
   int replacement = 0;
   const char* const end = value.data() + value.size();
   const auto parsed = std::from_chars(value.data(), end, replacement);
+  // A value that is no port number counts as if the setting were missing. Port 0 is allowed: whoever listens
+  // there gets a free port from the system.
   const bool is_port =
       parsed.ec == std::errc() && parsed.ptr == end && replacement >= 0 && replacement <= 65535;
   return is_port ? replacement : port;

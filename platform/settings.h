@@ -5,27 +5,30 @@
 #include <string>
 #include <string_view>
 
-/// What the program must know about the computer it runs on: `name = value` lines of the file named
-/// by the environment variable ELKFW_HOST_CONF, else of "host.conf" beside the program. Read once, on
-/// first use; any thread may ask.
+/// The host settings: what the program must know about the computer that it runs on. They are lines
+/// `name = value` in the file that the environment variable ELKFW_HOST_CONF names, or else in "host.conf"
+/// beside the program. The file is read once, when somebody asks for the first setting. Any thread may ask.
 namespace plat {
 
-/// The setting's value, or `fallback` when it is not set.
+/// Returns the setting's value, or `fallback` when it is not set.
 [[nodiscard]] std::string setting(std::string_view name, std::string_view fallback = {});
 
-/// True for "on", "yes", "true" and "1".
+/// True when the setting's value is "on", "yes", "true" or "1".
 [[nodiscard]] bool setting_is_on(std::string_view name);
 
-/// All settings whose names begin with `prefix`, by the rest of their names.
+/// Returns the values of all settings whose names begin with `prefix`. In the map, the names lack the prefix.
 [[nodiscard]] std::map<std::string, std::string> settings_under(std::string_view prefix);
 
-/// The port to use in place of `port` (setting "port.N").
+/// Returns the port that the program has to use in place of `port`. The setting "port.N" names it for port N;
+/// without that setting `port` itself is returned.
 [[nodiscard]] int host_port(int port);
 
-/// The address to use in place of `address` ("a.b.c.d"; setting "network.a.b" replaces its first two bytes).
+/// Returns the address that the program has to use in place of `address`, which has the form "a.b.c.d". The
+/// setting "network.a.b" replaces the first two bytes, for instance by those of simulated devices.
 [[nodiscard]] std::string host_address(std::string_view address);
 
-/// Gives a setting another value while the object lives. For tests, before other threads run.
+/// Gives a setting another value while the object lives, for tests. Make this object before the threads that
+/// read the setting, because nobody tells them of the change.
 class SettingOverride {
  public:
   SettingOverride(std::string_view name, std::string_view value);
@@ -35,7 +38,7 @@ class SettingOverride {
 
  private:
   std::string name_;
-  std::optional<std::string> previous_;
+  std::optional<std::string> previous_;  ///< none when the setting was not set
 };
 
 }  // namespace plat

@@ -14,7 +14,8 @@ namespace {
 constexpr const char* seek_error = "StreamStore: seek error";
 constexpr const char* layer_error = "layer write error";
 
-/// Writes the bytes to a buffer or stream. Returns true when it took all of them.
+/// Writes the bytes to `target`, a buffer or stream. Returns true when the target took all of them. Fails for
+/// more than `max_size` bytes, because write() takes their number in 32 bits.
 bool write_all(auto& target, const byte* bytes, size_t count) {
   return count <= tw::io::Buffer::max_size && target.write(bytes, static_cast<std::uint32_t>(count)) == count;
 }
@@ -62,9 +63,11 @@ size_t StreamStore::TransferTo2(BufferedTransformation& target, lword& count, co
                                 bool blocking) {
   const lword wanted = std::exchange(count, 0);
   while (stream_ && count < wanted) {
+    // When the target has refused bytes in an earlier call, `waiting_` is their number, and `space_` still
+    // holds them. They are offered again before more is read.
     if (waiting_ == 0) {
-      // The size of a piece has a limit. A caller that wants everything asks for the largest number, and a
-      // target such as a queue would try to provide that much space.
+      // The size of a piece has a limit, because a caller that wants everything asks for the largest number.
+      // A target such as a queue would then try to provide that much space.
       const size_t asked = std::min<lword>(wanted - count, 64 * 1024);
       // This call finds space for up to `asked` bytes: that of the target or, if the target offers none, a
       // space of our own with `room` bytes. Afterwards `room` is the size of the space that was found.
@@ -73,6 +76,7 @@ size_t StreamStore::TransferTo2(BufferedTransformation& target, lword& count, co
       waiting_ = stream_->read(space_, static_cast<std::uint32_t>(std::min(room, asked)));
     }
     if (waiting_ == 0) {
+      // Nothing was read. At the end of the stream that is right, and anywhere else it is a failure.
       if (rest() > 0) throw Exception(Exception::IO_ERROR, "StreamStore: read error");
       break;
     }
@@ -90,12 +94,14 @@ size_t StreamStore::TransferTo2(BufferedTransformation& target, lword& count, co
 
 size_t StreamStore::CopyRangeTo2(BufferedTransformation& target, lword& begin, lword end,
                                  const std::string& channel, bool blocking) const {
+  // Without a stream rest() is 0, and the call ends here.
   if (begin >= std::min(end, rest())) return 0;
   const PositionGuard guard(*stream_);
   if (!stream_->seek(static_cast<std::int64_t>(begin), IStream::from_current)) {
     throw Exception(Exception::IO_ERROR, seek_error);
   }
   lword count = end - begin;
+  // TransferTo2() would change this object, so a second store does the work. It reads from the same stream.
   const size_t blocked = StreamStore(stream_).TransferTo2(target, count, channel, blocking);
   // `count` is now the number of bytes that were copied.
   begin += count;
@@ -119,11 +125,12 @@ bool StreamLayerSink::IsolatedFlush(bool /*hardFlush*/, bool /*blocking*/) {
 }
 
 size_t PEMStripper::Put2(const byte* bytes, size_t count, int messageEnd, bool blocking) {
-  constexpr int dashes_of_marker = 10;
+  constexpr int dashes_of_marker = 10;  // five dashes on each side of the marker's text
   // Output() sets `m_continueAt` to this number when the attachment would block. The caller then calls this
   // function again with the same bytes, and the loop goes on at the byte that was not taken.
   constexpr int blocked_mark = 1;
   if (m_continueAt != blocked_mark) m_inputPosition = 0;
+  // `dashes_` is 0 only outside of a marker. So a marker's text is dropped together with its dashes.
   for (; m_inputPosition < count; ++m_inputPosition) {
     const byte* const next = bytes + m_inputPosition;
     if (*next == '-') {

@@ -32,7 +32,7 @@ class BufferSource : public StringSource {
   BufferSource(const tw::io::Buffer& buffer, bool pumpAll)
       : StringSource(buffer.data(), buffer.size(), pumpAll) {}
 };
-/// Another name of the same class.
+/// Another name of BufferSource.
 using MemorySource = BufferSource;
 
 /// Offers the bytes of a stream to Crypto++, from the stream's position to its end. Without a stream there
@@ -43,15 +43,18 @@ class StreamStore : public Store, private FilterPutSpaceHelper {
 
   lword MaxRetrievable() const override { return waiting_ + rest(); }
   bool AnyRetrievable() const override { return MaxRetrievable() > 0; }
-  /// Moves the stream's position forward, at most to the end, and returns by how many bytes.
+  /// Skips the next `count` bytes of the stream, or all up to its end when there are fewer, and returns how
+  /// many were skipped. Bytes that TransferTo2() has read, but that its target has refused, are not skipped.
+  /// The next TransferTo2() still offers them.
   lword Skip(lword count = LWORD_MAX) override;
-  /// Moves up to `count` bytes to the target, and sets `count` to the number that the target took. A target
-  /// that must not wait (`blocking` is false) can refuse bytes. The next call then offers the same bytes
-  /// again.
+  /// Moves up to `count` bytes from the stream to the target, and sets `count` to the number that the target
+  /// took. A target that must not wait (`blocking` is false) can refuse bytes. Then the result is not 0, and
+  /// the next call offers the same bytes again.
   size_t TransferTo2(BufferedTransformation& target, lword& count,
                      const std::string& channel = DEFAULT_CHANNEL, bool blocking = true) override;
-  /// Copies the bytes from `begin` to `end`, counted from the stream's position, to the target. The position
-  /// stays where it is.
+  /// Copies the bytes from `begin` to `end`, counted from the stream's position, to the target, and adds the
+  /// number of copied bytes to `begin`. The stream's position stays where it is. The result is not 0 when the
+  /// target has refused bytes.
   size_t CopyRangeTo2(BufferedTransformation& target, lword& begin, lword end = LWORD_MAX,
                       const std::string& channel = DEFAULT_CHANNEL, bool blocking = true) const override;
 
@@ -64,8 +67,8 @@ class StreamStore : public Store, private FilterPutSpaceHelper {
   lword rest() const;
 
   std::shared_ptr<tw::io::IStream> stream_;
-  /// The place of the bytes that were read last. It is offered by the target, or else by
-  /// FilterPutSpaceHelper.
+  /// The memory that holds the bytes that were read most recently. It belongs to the target or, if the target
+  /// offers none, to FilterPutSpaceHelper.
   byte* space_ = nullptr;
   std::uint32_t waiting_ = 0;  ///< how many bytes in `space_` the target has not yet taken
 };
@@ -89,11 +92,15 @@ class StreamLayerSink : public Sink {
 };
 
 /// A filter that takes the marker lines out of a PEM text, such as "-----BEGIN KEY-----". It drops everything
-/// from a dash to the ninth dash after it, so a single dash in the text begins a marker too. The count of
-/// dashes goes on in the next message. The line ends behind the markers stay.
+/// from a dash to the ninth dash after it, so a single dash in the text begins a marker too. When a text ends
+/// inside a marker, the next text that is sent through the same filter begins inside that marker. The line
+/// ends behind the markers stay.
 class PEMStripper : public Bufferless<Filter> {
  public:
   explicit PEMStripper(BufferedTransformation* attachment = nullptr) { Detach(attachment); }
+  /// Passes the bytes on to the attachment, but leaves out the markers of a PEM text, such as
+  /// "-----BEGIN KEY-----". Returns 0, or another number when the attachment cannot take a byte without
+  /// waiting. The caller then has to give the same bytes again.
   size_t Put2(const byte* bytes, size_t count, int messageEnd, bool blocking) override;
 
  private:

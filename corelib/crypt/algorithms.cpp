@@ -20,7 +20,7 @@ using CryptoPP::byte;
 
 namespace {
 
-/// An authentication code, as Key::hmac() returns it.
+/// The bytes of an authentication code that Key::hmac() has computed, plain or encrypted.
 using Code = std::array<byte, Key::hmacSize()>;
 
 /// Gives the key and its initialisation vector to the cipher. A key without a vector counts as one whose
@@ -43,6 +43,7 @@ void make_room(io::Buffer& buffer, std::uint64_t size) {
 io::Buffer finish_digest(CryptoPP::HashTransformation& hash, const void* bytes, std::uint32_t count) {
   io::Buffer digest(/*granularity=*/hash.DigestSize());
   if (!digest.ensureSize(hash.DigestSize())) throw std::bad_alloc();
+  // CalculateDigest() adds the bytes to what `hash` has been given before, and takes the digest of all.
   hash.CalculateDigest(digest.data(), static_cast<const byte*>(bytes), count);
   return digest;
 }
@@ -59,6 +60,7 @@ io::Buffer finish_file_digest(CryptoPP::HashTransformation& hash, std::string_vi
 
 bool encrypt_with(CryptoPP::SymmetricCipher& cipher, const Key& key, const void* bytes, std::uint32_t count,
                   io::Buffer& out, bool authenticate) {
+  // The key is tried before refill() replaces `out`. So a key that cannot be used leaves `out` unchanged.
   if (!attempt([&] { set_key(cipher, key); })) return false;
   return refill(out, [&](io::Buffer& text) {
     make_room(text, std::uint64_t{count} + (authenticate ? Key::hmacSize() : 0));
@@ -74,10 +76,12 @@ bool encrypt_with(CryptoPP::SymmetricCipher& cipher, const Key& key, const void*
 
 bool decrypt_with(CryptoPP::SymmetricCipher& cipher, const Key& key, const void* bytes, std::uint32_t count,
                   io::Buffer& out, bool authenticate) {
+  // The key is tried before refill() replaces `out`. So a key that cannot be used leaves `out` unchanged.
   if (!attempt([&] { set_key(cipher, key); })) return false;
   return refill(out, [&](io::Buffer& text) {
     const auto* const first = static_cast<const byte*>(bytes);
     const std::uint32_t code_size = authenticate ? Key::hmacSize() : 0;
+    // An exception that is thrown here makes refill() return false.
     if (count < code_size) throw Exception("no authentication code");
     Code code{};
     if (authenticate) cipher.ProcessData(code.data(), first, code_size);

@@ -10,14 +10,16 @@
 #include "corelib/crypt/key.h"
 #include "corelib/io/buffer.h"
 
-/// The parts of CryptManager's digests and cipher that are the same for each algorithm of Crypto++. Any
-/// thread may call.
+/// Functions that CryptManager and Key use to work with Crypto++. They leave the choice of the algorithm to
+/// the caller. Any thread may call them.
 namespace tw::crypt {
 
-/// These functions give the last bytes of a message, or a whole file, to the hash and return the digest of
-/// the message. finish_file_digest() throws when the file cannot be read.
+/// Gives the bytes to `hash`, and returns the digest of all that `hash` has been given. So the caller can
+/// give the beginning of a message to `hash` before this call, and only the rest of the message here.
 [[nodiscard]] io::Buffer finish_digest(CryptoPP::HashTransformation& hash, const void* bytes,
                                        std::uint32_t count);
+/// Gives the content of a file to `hash`, and returns the digest of all that `hash` has been given. Throws
+/// CryptoPP::Exception when the file cannot be read.
 [[nodiscard]] io::Buffer finish_file_digest(CryptoPP::HashTransformation& hash, std::string_view path);
 
 template <class Algorithm>
@@ -32,10 +34,14 @@ template <class Algorithm>
   return finish_file_digest(hash, path);
 }
 
-/// These functions do the work of CryptManager::encrypt() and decrypt() with any cipher. The cipher need not
-/// have a key yet, because it gets `key` here.
+/// Encrypts the bytes with `cipher`, which gets `key` here, and writes the result into `out`. With
+/// `authenticate` the result begins with an encrypted authentication code, key.hmac() of the bytes. Returns
+/// false when the bytes cannot be encrypted, for example because `key` is still empty.
 [[nodiscard]] bool encrypt_with(CryptoPP::SymmetricCipher& cipher, const Key& key, const void* bytes,
                                 std::uint32_t count, io::Buffer& out, bool authenticate);
+/// Decrypts bytes that encrypt_with() has made with the same `key` and `authenticate`, and writes the result
+/// into `out`. Returns false when the bytes cannot be decrypted, or when the authentication code does not
+/// match the result.
 [[nodiscard]] bool decrypt_with(CryptoPP::SymmetricCipher& cipher, const Key& key, const void* bytes,
                                 std::uint32_t count, io::Buffer& out, bool authenticate);
 
@@ -55,9 +61,8 @@ template <class BlockCipher>
 
 /// Runs `work`. Returns false when `work` throws an exception, and true when it does not.
 [[nodiscard]] bool attempt(const std::function<void()>& work);
-/// Replaces the content of `out` by what `fill` writes into the buffer that it is given. That is a new
-/// buffer, so `fill` may still read the old content of `out`. When `fill` throws, `out` is left empty and the
-/// result is false.
+/// Lets `fill` write into a new buffer, which then replaces the content of `out`. So `fill` may still read
+/// the old content of `out`. When `fill` throws, `out` is left empty and the result is false.
 [[nodiscard]] bool refill(io::Buffer& out, const std::function<void(io::Buffer&)>& fill);
 /// Sends the bytes through the filter as one message, and writes the filter's output at the cursor of `out`.
 void pass_through(CryptoPP::BufferedTransformation&& filter, const void* bytes, std::size_t count,

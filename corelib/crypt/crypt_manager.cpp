@@ -47,7 +47,8 @@ constexpr std::array digesters{
     digester<CryptoPP::SHA512>(hash_sha512),
 };
 
-/// Writes what the encoder makes of the bytes into `out`. Returns false when that fails.
+/// Sends the bytes through the encoder, and writes the resulting text into `out`. Returns false when that
+/// fails.
 bool encode(CryptoPP::BufferedTransformation&& encoder, const void* bytes, std::uint32_t count,
             std::string& out) {
   io::Buffer text;
@@ -57,8 +58,8 @@ bool encode(CryptoPP::BufferedTransformation&& encoder, const void* bytes, std::
   return encoded;
 }
 
-/// Writes what the decoder makes of the text into `out`, whose cursor then stands at the start. Returns false
-/// when that fails.
+/// Sends the text through the decoder, and writes the resulting bytes into `out`. The cursor of `out` then
+/// stands at the start. Returns false when that fails.
 bool decode(CryptoPP::BufferedTransformation&& decoder, std::string_view text, io::Buffer& out) {
   return refill(out, [&](io::Buffer& bytes) {
     pass_through(std::move(decoder), text.data(), text.size(), bytes);
@@ -66,8 +67,8 @@ bool decode(CryptoPP::BufferedTransformation&& decoder, std::string_view text, i
   });
 }
 
-/// Reads the RSA key of `scheme`, which encrypts, decrypts, signs or verifies. Returns false when the bytes
-/// are no such key.
+/// Reads an RSA key from `der`, and gives it to `scheme`, which encrypts, decrypts, signs or verifies with
+/// it. Returns false when `der` does not hold a key of the kind that `scheme` needs.
 bool read_key(CryptoPP::AsymmetricAlgorithm& scheme, const io::Buffer& der) {
   return attempt([&] {
     CryptoPP::BufferSource source(der, true);
@@ -75,6 +76,7 @@ bool read_key(CryptoPP::AsymmetricAlgorithm& scheme, const io::Buffer& der) {
   });
 }
 
+/// Writes the key into `der` in DER, the binary format that read_key() reads.
 void write_key(const CryptoPP::CryptoMaterial& key, io::Buffer& der) {
   CryptoPP::BufferSink sink(der);
   key.Save(sink);
@@ -169,7 +171,8 @@ bool CryptManager::generateKeys(std::uint32_t bits, io::Buffer& private_key, io:
 }
 
 bool CryptManager::checkKeys(const io::Buffer& private_key, const io::Buffer& public_key) const {
-  // Any text would do: it is signed with the one key, and the signature is checked with the other.
+  // Any text can serve for this test. It is signed with the one key, and the signature is checked with the
+  // other.
   constexpr std::string_view word = "keypair";
   io::Buffer signature;
   return sign(private_key, word.data(), word.size(), signature) &&
@@ -197,6 +200,8 @@ bool CryptManager::verify(const io::Buffer& public_key, const void* bytes, std::
   if (!read_key(verifier, public_key)) return false;
   bool matches = false;
   const bool checked = attempt([&] {
+    // VerifyMessage reads the signature as a number. So it would also accept a signature with additional
+    // zeros in front, which is too long.
     matches =
         signature.size() == verifier.SignatureLength() &&
         verifier.VerifyMessage(static_cast<const byte*>(bytes), count, signature.data(), signature.size());

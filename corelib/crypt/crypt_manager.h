@@ -15,14 +15,14 @@ namespace tw::crypt {
 /// keys. The only object is CryptManager::instance(). It keeps nothing between two calls, and any thread may
 /// call it.
 ///
-/// The functions that return a bool return false when they fail. They replace the content of `out`. The bytes
-/// that they are given may lie in `out` too. After a failure `out` is empty, or unchanged when the key was
-/// not usable. Encrypted and decrypted bytes, signatures and new keys are left with the buffer's cursor at
-/// their end.
+/// A function that returns a bool returns false when it fails. The result replaces the content of `out`, and
+/// the bytes that the function is given may lie in `out` too. After a failure `out` is empty, or unchanged
+/// when the key was not usable. The functions that encrypt, decrypt, sign or make keys leave the cursor of
+/// the buffer behind the result.
 class CryptManager : public Singleton<CryptManager>::Static<1> {
  public:
-  /// These functions return the digest of the bytes. `type` is a HashType, and any other number gives an
-  /// empty hash.
+  /// These functions return the digest of the bytes. `type` is the HashType of the algorithm. `hash_none` and
+  /// unknown numbers give an empty hash.
   [[nodiscard]] Hash hash(const void* bytes, std::uint32_t count, int type) const;
   [[nodiscard]] Hash md4(const void* bytes, std::uint32_t count) const {
     return hash(bytes, count, hash_md4);
@@ -62,8 +62,8 @@ class CryptManager : public Singleton<CryptManager>::Static<1> {
   /// line breaks.
   bool toHex(const void* bytes, std::uint32_t count, std::string& out) const;
   bool toBase64(const void* bytes, std::uint32_t count, std::string& out) const;
-  /// These functions read such text back, and skip characters that don't belong to it. The cursor of `out`
-  /// then stands at the start.
+  /// These functions convert hexadecimal or Base64 text back to bytes, and skip characters that have no
+  /// meaning in that format. The cursor of `out` then stands at the start.
   bool fromHex(std::string_view text, io::Buffer& out) const;
   bool fromBase64(std::string_view text, io::Buffer& out) const;
 

@@ -13,7 +13,7 @@ namespace tw::crypt {
 enum HashType : int { hash_none, hash_md4, hash_md5, hash_sha1, hash_sha256, hash_sha512 };
 
 /// A digest, together with the number of the HashType that made it. CryptManager returns such objects.
-/// Whoever sets the two himself must see to it that they agree.
+/// Whoever sets digest and type himself must see to it that the two agree.
 class Hash : public Object {
  public:
   Hash() = default;
@@ -32,13 +32,14 @@ class Hash : public Object {
 
   [[nodiscard]] std::string toHex() const { return digest_.toHex(); }
   [[nodiscard]] std::string toBase64() const { return digest_.toBase64(); }
-  /// These functions read a digest from text, and take `type` for its HashType. When that fails, they return
-  /// false and leave the hash as it was.
+  /// These functions read a digest from text. `type` is the HashType of the algorithm that made the digest.
+  /// When the text cannot be read, they return false and leave the hash as it was.
   bool fromHex(std::string_view text, int type) { return decode(&io::Buffer::fromHex, text, type); }
   bool fromBase64(std::string_view text, int type) { return decode(&io::Buffer::fromBase64, text, type); }
 
  private:
-  /// Replaces the hash by what `decoder`, a function of the buffer, reads from the text.
+  /// Reads a digest from the text with `decoder`, which is Buffer::fromHex or Buffer::fromBase64, and puts it
+  /// in the place of this hash.
   bool decode(bool (io::Buffer::*decoder)(std::string_view), std::string_view text, int type) {
     io::Buffer digest;
     if (!(digest.*decoder)(text)) return false;

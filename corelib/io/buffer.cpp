@@ -15,7 +15,8 @@ using crypt::CryptManager;
 
 namespace {
 
-/// The value of a short length (2 bytes) that says that the real length follows in 4 bytes.
+/// A length is stored in 2 bytes when it is smaller than this value. Otherwise this value stands in the 2
+/// bytes, and the length follows in 4 bytes.
 constexpr std::uint16_t long_length_mark = 0xFFFF;
 
 /// Writes the number at the buffer's cursor, lowest byte first.
@@ -35,13 +36,15 @@ std::optional<Number> read_number(Buffer& buffer) {
 
 }  // namespace
 
+// `use` is the step that stores the bytes in this buffer.
 template <class Use>
 bool Buffer::withSafeSource(const void* source, std::uint32_t count, Use use) {
   if (!lies_in(source, data(), capacity())) return use(static_cast<const std::uint8_t*>(source));
   // The bytes lie in this buffer's own storage, which `use` may move or overwrite.
   Buffer copy(/*granularity=*/1);
   if (copy.append(source, count) == count) return use(copy.data());
-  clear();  // as after any operation for which there is no memory
+  // There is no memory for the copy. Each operation that fails for this reason leaves the buffer empty.
+  clear();
   return false;
 }
 
@@ -55,9 +58,12 @@ Buffer& Buffer::operator=(const Buffer& other) {
 
 Buffer& Buffer::operator=(Buffer&& other) noexcept {
   if (this == &other) return *this;
-  // This buffer is emptied first, so the swap leaves `other` empty.
+  // This buffer is emptied first, and gets the granularity of `other`. So the swap leaves `other` empty, but
+  // with the granularity that it had.
   init(other.granularity_);
   swap(other);
+  // swap() leaves each buffer the size of its growth steps. Here that size moves too, so the storage of this
+  // buffer goes on growing as that of `other` did.
   std::swap(step_, other.step_);
   return *this;
 }
@@ -111,7 +117,7 @@ void Buffer::swap(Buffer& other) noexcept {
 }
 
 std::uint32_t Buffer::assign(const void* source, std::uint32_t count) {
-  // A new buffer takes the bytes first, because they may lie in this one.
+  // The bytes may lie in this buffer, whose storage the assignment below frees. So they are copied first.
   Buffer content(granularity_);
   count = content.append(source, count);
   *this = std::move(content);
@@ -129,7 +135,8 @@ std::uint32_t Buffer::store(std::uint32_t position, const void* source, std::uin
   if (!source || count == 0 || end > max_size) return 0;
   const bool stored = withSafeSource(source, count, [&](const std::uint8_t* bytes) {
     if (!reserve(end)) return false;
-    // The bytes up to the present end are overwritten, and the rest is added behind them.
+    // `position` lies at the present end or before it. The new bytes overwrite the old ones from `position`
+    // on, and new bytes that reach beyond the present end are added.
     const std::uint32_t overwritten = std::min(count, size() - position);
     std::copy_n(bytes, overwritten, bytes_.begin() + position);
     bytes_.insert(bytes_.end(), bytes + overwritten, bytes + count);
@@ -161,8 +168,8 @@ bool Buffer::readLength(std::uint32_t& length) {
 
 bool Buffer::writeCounted(const void* source, std::uint32_t count) {
   return withSafeSource(source, count, [&](const std::uint8_t* bytes) {
-    // `bytes` stay safe while the length is written, although that can overwrite or move the buffer's
-    // storage.
+    // Writing the length can overwrite or move the buffer's storage. That does not harm `bytes`, because
+    // withSafeSource() has copied them if they lay there.
     return writeLength(count) && write(bytes, count) == count;
   });
 }

@@ -17,7 +17,8 @@ namespace tw::io {
   return part;
 }
 
-/// Returns the number that stands at `offset` and takes `size` bytes, 1 to 4, lowest first.
+/// Returns the unsigned number that is stored at `offset` in `size` bytes (1 to 4), with the lowest byte
+/// first.
 [[nodiscard]] inline std::uint32_t number_at(std::string_view bytes, std::size_t offset, std::size_t size) {
   const std::string_view part = bytes_at(bytes, offset, size);
   std::uint32_t number = 0;

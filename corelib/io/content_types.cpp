@@ -7,8 +7,8 @@ namespace {
 struct ContentType {
   std::string_view extension;
   std::string_view type;
-  /// False when files of this type usually have another extension. extension_of() does not return this one
-  /// then.
+  /// False when files of this type usually have another extension. extension_of() then never returns the
+  /// extension of this entry.
   bool is_usual_extension = true;
 };
 

@@ -2,9 +2,9 @@
 
 #include <string_view>
 
-/// The content types (MIME types) that this library knows by itself, such as "text/css", and the extensions
-/// of such files' names, such as "css". Both are written in lower case, and extensions without their dot. The
-/// functions return an empty text for a type or extension that they don't know.
+/// These functions find the content type (MIME type) for the extension of a file's name, such as "text/css"
+/// for "css", and the reverse. Types and extensions are written in lower case, and extensions without their
+/// dot. The functions know only the few types of their own table, and return an empty text for any other.
 namespace tw::io {
 
 [[nodiscard]] std::string_view content_type_of(std::string_view extension);

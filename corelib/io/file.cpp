@@ -11,12 +11,13 @@ using system::platform;
 
 namespace {
 
-/// Calls `move` to read or write `count` bytes, piece by piece, until all are done or a piece falls short.
-/// Returns how many bytes were read or written. `move` gets the address and the size of a piece, and returns
-/// how many bytes of it were done.
+/// Reads or writes `count` bytes, and returns how many bytes were read or written. The platform object is
+/// given 1 MiB at most in one call, so a larger number of bytes goes in pieces. `move` reads or writes one
+/// piece: it gets the address and the size of the piece, and returns how many of its bytes were done. When
+/// these are fewer than the piece has, no further piece follows.
 template <class Byte, class Move>
 std::uint32_t in_pieces(Byte* bytes, std::uint32_t count, Move move) {
-  constexpr std::uint32_t largest_piece = 0x100000;  // 1 MiB
+  constexpr std::uint32_t largest_piece = 0x100000;
   std::uint32_t done = 0;
   while (done < count) {
     const std::uint32_t wanted = std::min(count - done, largest_piece);
@@ -44,6 +45,7 @@ std::string File::modeText(std::uint32_t flags) {
   if (!(flags & (for_reading | for_writing))) return {};
   std::string mode = "r";
   if (flags & for_writing) {
+    // The modes "w" and "w+" remove what the file holds, and "a" and "a+" keep it.
     mode[0] = flags & appending ? 'a' : 'w';
     if (flags & for_reading) mode += '+';
   }
@@ -76,7 +78,7 @@ std::int64_t File::tell() const {
 }
 
 std::int64_t File::size() {
-  // The size is the position of the end. After that the stream goes back to where it was.
+  // The size is the position of the file's end. So the stream goes to the end, and then back to where it was.
   const std::int64_t position = tell();
   seekEnd();
   const std::int64_t end = tell();
@@ -90,7 +92,7 @@ bool File::flush() {
 
 bool File::writeBom(int encoding) {
   if (encoding != bom_utf8 && encoding != bom_utf16le) return false;
-  // The bytes that U+FEFF, the byte order mark, has in either encoding.
+  // The bytes of the byte order mark, U+FEFF, in the chosen encoding.
   const std::string_view mark = encoding == bom_utf8 ? "\xEF\xBB\xBF" : "\xFF\xFE";
   return std::ranges::all_of(mark, [&](char byte) { return write(&byte, 1) == 1; });
 }

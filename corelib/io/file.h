@@ -25,7 +25,8 @@ class File : public IStream {
   /// Opens the file. isOpen() then tells whether that has worked.
   File(std::string_view path, std::uint32_t flags) { File::open(path, flags); }
 
-  /// These functions open a file. `flags` are values of Flags. A file that was open before is closed first.
+  /// These functions open a file and return true, or return false when the file does not open. `flags`
+  /// combines values of Flags. A file that was open before is closed first.
   virtual bool open(std::wstring_view path, std::uint32_t flags);
   virtual bool open(std::string_view path, std::uint32_t flags);
   /// Returns the flags as the mode that std::fopen takes, with an additional 't' or 'b' for text or bytes.
@@ -44,11 +45,12 @@ class File : public IStream {
   /// Writes the byte order mark at the present position. `encoding` is a value of Bom. Returns false for any
   /// other number, and when writing fails.
   virtual bool writeBom(int encoding);
-  /// Returns true when a read has reached the end of the file.
+  /// Returns true when a read has tried to go beyond the end of the file, and also while no file is open.
   [[nodiscard]] virtual bool eof() const;
 
-  /// These functions get the times of the file in UTC. Each pointer may be null. They return false when the
-  /// file is not open or cannot be opened.
+  /// These functions tell when the file was created, last written and last read, in UTC. A pointer may be
+  /// null when its time is not needed. The functions return false when the file is not open or cannot be
+  /// opened.
   bool times(Time* creation, Time* modification, Time* access) const;
   static bool times(std::string_view path, Time* creation, Time* modification, Time* access);
 

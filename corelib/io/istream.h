@@ -7,17 +7,19 @@
 
 namespace tw::io {
 
-/// A sequence of bytes that is read and written at a position, such as a file. Operations tell by their
-/// result whether they have failed. Only one thread at a time may use a stream.
+/// A sequence of bytes that is read and written at a position, such as a file. An operation tells by its
+/// result whether it has failed. Only one thread at a time may use a stream.
 class IStream : public Object {
  public:
-  /// Where the offset of seek() counts from. Any other number means `from_begin`.
+  /// The place from which seek() counts its `offset`: the start, the current position or the end. seek()
+  /// takes any other number for `from_begin`.
   enum Origin : int { from_begin, from_current, from_end };
 
   [[nodiscard]] virtual bool isOpen() const = 0;
   virtual bool close() = 0;
-  /// These functions read or write at the position, and move it on. They return the number of bytes read or
-  /// written, which is smaller than `count` after a failure or at the end.
+  /// These functions read or write `count` bytes at the stream's position, and move the position behind them.
+  /// They return how many bytes were read or written. These are fewer than `count` after a failure, or when a
+  /// read comes to the end.
   virtual std::uint32_t read(void* destination, std::uint32_t count) = 0;
   virtual std::uint32_t write(const void* source, std::uint32_t count) = 0;
   virtual bool seek(std::int64_t offset, int origin) = 0;

@@ -15,13 +15,13 @@ namespace tw::io {
 
 namespace {
 
-/// Returns the result of an operation that has failed for this reason.
+/// Returns the result of an operation that has failed for `reason`, which becomes part of the message.
 template <class T>
 JsonResult<T> failure(std::string_view reason) {
   return {.error = 1, .message = "Error: " + std::string(reason)};
 }
 
-/// Throws std::runtime_error with the message of an operation that has failed.
+/// Throws std::runtime_error with the message of the result when the operation has failed.
 void throw_on_failure(const JsonResult<bool>& result) {
   if (result.error != 0) throw std::runtime_error(result.message);
 }
@@ -81,8 +81,8 @@ void unquote_value(std::string& line) {
   const std::size_t closing = line.find_last_not_of(',');
   if (line[closing] != '"') return;
   const std::size_t opening = line.rfind('"', closing - 1);
-  // The mark at `opening` can also belong to the value, in which a quotation mark is written as \". Then only
-  // the end of the value follows it.
+  // A quotation mark inside a value is written as \". When `opening` is the place of such a mark, the value
+  // holds more than a word or number, so it keeps its quotation marks.
   const bool is_escaped = line[opening - 1] == '\\';
   if (is_escaped || !needs_no_quotes(line.substr(opening + 1, closing - opening - 1))) return;
   line.erase(closing, 1).erase(opening, 1);
@@ -139,6 +139,7 @@ JsonResult<bool> JsonManager::load() {
 JsonResult<bool> JsonManager::save() const {
   std::string content;
   try {
+    // On disk lines end with CR LF, as in a File that is opened with `as_text`.
     for (const std::string& line : json_lines(tree_)) content += line + "\r\n";
   } catch (const std::exception& error) {
     return failure<bool>(error.what());

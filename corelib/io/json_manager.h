@@ -40,9 +40,8 @@ class JsonManager {
 
   [[nodiscard]] Tree& root() { return tree_; }
   [[nodiscard]] const Tree& root() const { return tree_; }
-  /// Returns the value of a key such as "section.name". With std::string as T that is the text of the key
-  /// itself. With std::vector<std::string> it is the texts of the key's children, such as the elements of a
-  /// list.
+  /// Returns what the document holds for a key such as "section.name". T is std::string for a single value,
+  /// or std::vector<std::string> for the elements of a list.
   template <class T>
   [[nodiscard]] JsonGetResult<T> get(const std::string& key) const;
 
@@ -50,10 +49,10 @@ class JsonManager {
   /// file holds no valid JSON, the document is empty afterwards.
   [[nodiscard]] JsonResult<bool> load();
   /// Writes the document to its file. The file is replaced as a whole or, after a failure, not at all. Every
-  /// value is written in quotation marks.
+  /// value is written in quotation marks, even a number, because the document keeps all values as text.
   [[nodiscard]] JsonResult<bool> save() const;
-  /// Returns the document as JSON text. Unlike in the file, the values true, false and null have no quotation
-  /// marks, and neither have numbers without sign and exponent.
+  /// Returns the document as JSON text. The values true, false and null, and numbers without sign and
+  /// exponent, have no quotation marks here. In the file that save() writes, all values have them.
   [[nodiscard]] JsonResult<std::string> to_string() const;
 
  private:

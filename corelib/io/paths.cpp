@@ -11,14 +11,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Returns the path as this computer writes it. The result is empty, and so names no file, when the path is
-/// empty or its drive does not exist.
+/// Returns the path by which this computer finds the file. `path` may have a drive letter, backslashes and
+/// any letter case. The result is empty, and so names no file, when `path` is empty or its drive does not
+/// exist.
 Path on_disk(const Path& path) {
   return plat::host_path(path.string());
 }
 
-/// Returns the absolute path as this computer writes it, without "." and ".." and without a slash at the end.
-/// So two such paths can be compared part by part.
+/// Returns the path as on_disk() does, but absolute, without "." and ".." and without a slash at the end. So
+/// two such paths can be compared part by part.
 fs::path complete(const Path& path) {
   std::error_code error;
   const fs::path result = fs::absolute(on_disk(path), error).lexically_normal();
@@ -58,6 +59,8 @@ Path join_paths(const Path& a, const Path& b) {
 bool is_parent_of(const Path& a, const Path& b) {
   const Path parent = complete(a);
   const Path child = complete(b);
+  // `parent` is empty when `a` names no place on this computer, such as a drive that does not exist. An empty
+  // path would otherwise count as the parent of every path.
   if (parent.empty()) return false;
   return std::mismatch(parent.begin(), parent.end(), child.begin(), child.end()).first == parent.end();
 }
@@ -117,7 +120,8 @@ bool for_each_entry(const Path& root, const PathFilter& visitor, const PathFilte
     if (name.native().find('\\') != std::string::npos) continue;
     const Path path = join_paths(root, name);
     if ((!filter || filter(path)) && !visitor(path)) return false;
-    // Only now is it asked whether the entry is a folder, because the visitor may have removed it.
+    // Whether the entry is a folder is asked only after the visitor's call, which may have removed the entry.
+    // A symbolic link does not count as a folder, so the walk does not go into linked subfolders.
     std::error_code gone;
     const bool is_folder = recursive && fs::is_directory(fs::symlink_status(entry->path(), gone));
     if (is_folder && !for_each_entry(path, visitor, filter, true)) return false;
@@ -127,7 +131,7 @@ bool for_each_entry(const Path& root, const PathFilter& visitor, const PathFilte
 
 SpaceInfo space(const Path& path) {
   const fs::space_info info = fs::space(on_disk(path));
-  // The used space is known only when both numbers that it is worked out from are.
+  // The used space is worked out from two numbers, so it is known only when the system tells both.
   const bool known = info.capacity != SpaceInfo::missing && info.free != SpaceInfo::missing;
   return {info.capacity, info.free, info.available, known ? info.capacity - info.free : SpaceInfo::missing};
 }

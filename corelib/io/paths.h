@@ -16,8 +16,9 @@
 /// unless its comment says otherwise. Any thread may call.
 namespace tw::io {
 
-/// A std::filesystem::path that can also be made of any wide text, and that wstring() returns as wide text.
-/// The standard class does both only for ASCII characters here, because it follows the locale "C".
+/// A std::filesystem::path that can also be made of any wide text. Its wstring() returns the path as wide
+/// text. The standard class can do both only with ASCII characters, because it converts them by the locale
+/// "C".
 class Path : public std::filesystem::path {
  public:
   Path() = default;
@@ -33,7 +34,8 @@ class Path : public std::filesystem::path {
   }
 };
 
-/// exists() is true for files and folders. is_directory() and directory_exists() are the same.
+/// exists() returns true for files and folders. is_directory() and directory_exists() both return true only
+/// for folders.
 [[nodiscard]] bool exists(const Path& path);
 [[nodiscard]] bool is_directory(const Path& path);
 [[nodiscard]] bool is_regular_file(const Path& path);
@@ -52,7 +54,8 @@ bool create_directories(const Path& path);
 /// Creates the folder `relative` below `base`, and the folders above it where they are missing. Returns true
 /// when the folder exists afterwards. When `relative` is empty, nothing is created and the result is true.
 [[nodiscard]] bool create_path(const Path& base, const Path& relative);
-/// Does the same for a whole path, without a `base`.
+/// Creates the folder `path`, and the folders above it where they are missing. Returns true when the folder
+/// exists afterwards, or when `path` is empty.
 [[nodiscard]] bool create_path(const Path& path);
 
 /// Copies a file. When the target exists already, `options` say whether it is replaced or kept, and without
@@ -67,7 +70,8 @@ bool remove(const Path& path);
 bool remove_all(const Path& path);
 
 using PathList = std::vector<Path>;
-/// A function that is called with a path and answers with true or false.
+/// A function that gets a path and decides about it. A filter returns true for each path that is wanted, and
+/// a visitor returns true when the walk through the folder is to go on.
 using PathFilter = std::function<bool(const Path&)>;
 
 /// Replaces the content of `list` by the paths of the entries of a folder, in the order in which the system
@@ -77,8 +81,8 @@ using PathFilter = std::function<bool(const Path&)>;
 /// what was found before.
 [[nodiscard]] bool list_directory(const Path& root, PathList& list, const PathFilter& filter = {},
                                   bool recursive = false);
-/// Walks through a folder like list_directory(), but calls `visitor` for each path in place of listing it.
-/// When `visitor` returns false, the walk ends and the result is false.
+/// Walks through a folder like list_directory(), but calls `visitor` with each path instead of adding the
+/// path to a list. When `visitor` returns false, the walk ends. Returns false then, and also after an error.
 bool for_each_entry(const Path& root, const PathFilter& visitor, const PathFilter& filter = {},
                     bool recursive = false);
 

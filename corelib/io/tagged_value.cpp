@@ -17,7 +17,7 @@ constexpr std::string_view value_ends = "/\\\"'\r\n\t\0"sv;
 /// Reads the next piece of the file and appends it to `bytes`. Returns false when there is nothing more to
 /// read, because of the file's end or an error.
 bool append_piece(plat::FileStream& file, std::string& bytes) {
-  constexpr std::size_t piece = 64 << 10;
+  constexpr std::size_t piece = 64 << 10;  // 64 KiB
   const std::size_t kept = bytes.size();
   bytes.resize(kept + piece);
   bytes.resize(kept + file.read(bytes.data() + kept, piece));
@@ -40,8 +40,8 @@ TaggedValue find_tagged_value(std::string_view path, std::string_view tag) {
     if (!found) {
       const std::size_t place = plat::lower(window).find(wanted);
       found = place != std::string::npos;
-      // Everything up to the end of the tag goes. Without the tag a few bytes stay, because the tag can begin
-      // in this piece and end in the next.
+      // When the tag was found, everything up to its end is removed, and the value is left. Otherwise only
+      // the last few bytes are kept, because the tag can begin in this piece and end in the next.
       window.erase(0, found ? place + tag.size() : window.size() - std::min(window.size(), tag.size()));
       if (!found) continue;
     }

@@ -22,15 +22,16 @@ class VersionResource {
   explicit VersionResource(std::string_view path);
 
   [[nodiscard]] State state() const { return state_; }
-  /// Returns the version of the file, as "a.b.c.d".
+  /// Returns the version of the file, as "a.b.c.d". Returns none when the file has no readable version.
   [[nodiscard]] std::optional<std::string> file_version() const;
   /// Returns one of the texts in the resource, such as "ProductVersion". `language` is eight hexadecimal
-  /// digits that stand for a language and a code page. For US English in Unicode that is "040904b0".
+  /// digits that stand for a language and a code page. For US English in Unicode that is "040904b0". Returns
+  /// none when the resource has no such text.
   [[nodiscard]] std::optional<std::string> text(std::string_view language, std::string_view name) const;
 
  private:
   State state_ = State::no_file;
-  std::string bytes_;
+  std::string bytes_;  ///< the whole resource, or empty when it was not read
 };
 
 }  // namespace tw::io

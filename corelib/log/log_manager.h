@@ -24,15 +24,17 @@ class Dispatcher {
 
   /// Starts the thread that calls the sinks. Throws when that thread does not start.
   Dispatcher();
-  /// Ends the thread, and passes the messages that are left on to the sinks on the calling thread.
+  /// Ends the thread that calls the sinks. Then passes the remaining messages on to the sinks on the calling
+  /// thread.
   ~Dispatcher() { finish(); }
 
-  /// Adds a message to the queue unless the filter below leaves it out. Never waits for a sink.
+  /// Adds a message to the queue, unless is_enabled() is false or the level is below min_level(). Never waits
+  /// for a sink. The program decides what the two texts of a message mean.
   void log(const std::string& text1, const std::string& text2, std::uint32_t level, const std::string& file,
            int line, const std::string& function);
   /// Passes messages on to the sinks on the calling thread until the queue is empty. Returns false when the
-  /// queue was empty before. The dispatcher's own thread can pass messages on at the same time, so two
-  /// messages may change places.
+  /// queue was empty before. The dispatcher's own thread can pass messages on at the same time, so a newer
+  /// message may reach the sinks before an older one.
   bool flush();
 
   /// Adds a sink. Sinks must not throw. They are called one at a time, in the order in which they were
@@ -42,15 +44,17 @@ class Dispatcher {
   /// no other thread can pass a message on, so several sinks can be changed in one step.
   [[nodiscard]] std::recursive_mutex& mutex() { return sink_mutex_; }
 
-  /// The filter for new messages. Messages are left out while it is not enabled, and when their level is
-  /// below `min_level`. At first it is enabled, and the least level is 2.
+  /// These functions get and set the filter for new messages. While the log is not enabled, log() drops every
+  /// message. Otherwise it drops only messages whose level is below `min_level`. At first the log is enabled,
+  /// and the least level is 2.
   [[nodiscard]] bool is_enabled() const;
   void set_enabled(bool enabled);
   [[nodiscard]] std::uint32_t min_level() const;
   void set_min_level(std::uint32_t level);
 
  protected:
-  /// Ends the thread, and passes the messages that are left on to the sinks.
+  /// Ends the thread that calls the sinks, and passes the remaining messages on to them. A second call does
+  /// no harm: for a LogManager, both its own destructor and that of its base Dispatcher call this function.
   void finish() noexcept;
 
  private:
@@ -85,8 +89,8 @@ class Dispatcher {
 class LogManager : public Singleton<LogManager>::Dynamic, public Dispatcher {
  protected:
   LogManager() = default;
-  /// Passes the messages that are left on before any part of the manager is destroyed, because a sink may use
-  /// the manager.
+  /// Passes the remaining messages on to the sinks before any part of the manager is destroyed, because a
+  /// sink may use the manager.
   ~LogManager() override { finish(); }
 };
 

@@ -9,8 +9,9 @@
 
 namespace tw::log {
 
-/// One message of the log, with the time and the place in the source code where it was logged. The program's
-/// callers and sinks agree on what the two texts and the level mean.
+/// One message of the log, with the time and the place in the source code where it was logged. The program
+/// decides what the two texts and the level mean, because it both logs the messages and connects the sinks
+/// that get them.
 struct Message : Object {
   Message(std::string text1, std::string text2, std::uint32_t level, boost::posix_time::ptime time,
           std::string file, int line, std::string function)

@@ -10,7 +10,8 @@
 /// construct nothing in the storage. They throw std::bad_alloc when the heap refuses.
 namespace tw::memory {
 
-/// The common base of the allocators for objects of type T.
+/// The common base of the allocators for objects of type T. Containers learn from `value_type` for which type
+/// an allocator is made.
 template <class T>
 class BasicAllocator {
  public:
@@ -24,7 +25,8 @@ class SysAllocator : public BasicAllocator<T> {
  public:
   [[nodiscard]] T* allocate(std::size_t count) {
     static_assert(alignof(T) <= alignof(std::max_align_t));
-    // A larger `count` is refused here, because the product below could overflow and get too little storage.
+    // A `count` beyond this limit is refused, because `count * sizeof(T)` could overflow. std::malloc would
+    // then give too little storage.
     const bool fits = count <= std::numeric_limits<std::ptrdiff_t>::max() / sizeof(T);
     void* const storage = fits ? std::malloc(count * sizeof(T)) : nullptr;
     if (!storage) throw std::bad_alloc();
@@ -65,21 +67,22 @@ class Managed {
  public:
   virtual ~Managed() = default;
 
-  // These two are not inlined. Otherwise the compiler could inline one of them only, see the heap's own
-  // function in its place, and warn that the two do not match.
+  // Neither operator is inlined. Otherwise the compiler could inline only one of them, and see std::malloc or
+  // std::free in its place. It would then warn that std::malloc does not match `delete`, or that std::free
+  // does not match `new`.
   [[gnu::noinline]] static void* operator new(std::size_t bytes) { return A().allocate(count_for(bytes)); }
   [[gnu::noinline]] static void operator delete(void* storage, std::size_t bytes) {
     A().deallocate(static_cast<T*>(storage), count_for(bytes));
   }
 
  private:
-  /// Returns how many objects of T take up at least that many bytes. The allocator counts in objects of T,
-  /// but an object of a derived class can be larger than one of them.
+  /// Returns how many objects of T take up at least `bytes` bytes. The allocator counts its storage in
+  /// objects of T, but an object of a derived class can be larger than one T.
   static std::size_t count_for(std::size_t bytes) { return (bytes + sizeof(T) - 1) / sizeof(T); }
 };
 
-/// The deleter for shared pointers to objects of T. It destroys the object and returns its storage to where
-/// that came from.
+/// The deleter for shared pointers to objects of T. It calls `delete`, so the object's storage goes back to
+/// where `new` has taken it from.
 template <class T>
 using deleter_t = std::default_delete<T>;
 

@@ -19,15 +19,20 @@ void Block::reset(const void* data, std::uint32_t size, bool owned) {
   data_ = static_cast<const std::uint8_t*>(data);
   size_ = size;
   offset_ = 0;
-  // Storage of 0 bytes has no byte in which the new bytes could lie, so its address is compared as well.
+  // When `data` points into the storage that the block already owns, the block keeps this storage, and
+  // `owned` changes nothing. Storage of 0 bytes has no byte at which `data` could point, so its address is
+  // compared as well.
   const bool is_in_storage =
       storage_ && (data_ == storage_.get() || lies_in(data_, storage_.get(), storage_size_));
   if (is_in_storage) return;
+  // This frees the former storage. With `owned` the new bytes belong to the block from now on. Without it the
+  // block owns nothing, and `storage_size_` has no meaning.
   storage_.reset(owned ? data_ : nullptr);
   storage_size_ = size;
 }
 
 void Block::detach() {
+  // The block gives its bytes up without freeing them, so the release() below finds nothing to free.
   std::ignore = storage_.release();
   release();
 }
@@ -42,6 +47,7 @@ bool Block::readFrom(const std::shared_ptr<io::IStream>& stream) {
   const auto rest = rest_of(stream);
   if (!rest) return false;
   if (*rest == 0) return true;
+  // The storage comes from std::malloc, because a block frees what it owns by std::free.
   std::unique_ptr<std::uint8_t, Free> bytes(static_cast<std::uint8_t*>(std::malloc(*rest)));
   if (!bytes || stream->read(bytes.get(), *rest) != *rest) return false;
   reset(bytes.release(), *rest, true);

@@ -14,13 +14,15 @@ class Block final : public Bytes {
  public:
   Block() = default;
   Block(const void* data, std::uint32_t size, bool owned = false) { reset(data, size, owned); }
-  /// Copy and assignment make this block view the bytes of `other`, which keeps those that it owns.
+  /// After a copy or an assignment this block shows the same bytes as `other`, but does not take them over.
+  /// If `other` owns them, this block must not be used after `other` has freed them.
   Block(const Block& other) : Bytes(other), data_(other.data_), size_(other.size_) {}
   Block& operator=(const Block& other);
 
-  /// Makes the block show `size` bytes from `data` on. With `owned` the block also takes them over. The bytes
-  /// that the block has owned so far are freed. But a block can also be made to show a part of its own bytes.
-  /// It then goes on owning all of them.
+  /// Makes the block show `size` bytes from `data` on. With `owned` the caller also gives these bytes to the
+  /// block, which in the end frees them by std::free. The bytes that the block has owned so far are freed at
+  /// once. But when `data` points into them, the block only shows another part of them, and still owns them
+  /// all, whatever `owned` is.
   void reset(const void* data, std::uint32_t size, bool owned = false);
   /// Empties the block and frees what it owns.
   void release() { reset(nullptr, 0); }
@@ -46,7 +48,7 @@ class Block final : public Bytes {
   std::uint32_t size_ = 0;
   /// The bytes that the block owns, or null. The block may show only a part of them.
   std::unique_ptr<const std::uint8_t, Free> storage_;
-  std::uint32_t storage_size_ = 0;
+  std::uint32_t storage_size_ = 0;  ///< how many bytes the block owns; has no meaning when it owns none
 };
 
 }  // namespace tw::memory

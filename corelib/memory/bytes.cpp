@@ -19,7 +19,7 @@ const std::uint8_t* Bytes::find(std::string_view text, const std::uint8_t* start
   if (!lies_in(start, data(), size())) return nullptr;
   const std::uint8_t* const end = data() + size();
   const std::uint8_t* const found = utils::find_text(start, static_cast<std::uint32_t>(end - start), text);
-  // When the text is not there, find_text() returns the end.
+  // find_text() returns `end` when it does not find the text.
   return found == end ? nullptr : found;
 }
 

@@ -14,9 +14,9 @@ class IStream;
 
 namespace tw::memory {
 
-/// Bytes with a cursor, from which they are read. The cursor always stands at one of the bytes or right
-/// behind the last one. This is what Block and tw::io::Buffer have in common. One thread at a time may use an
-/// object.
+/// The common base of Block and tw::io::Buffer: a sequence of bytes with a cursor, at which reading begins.
+/// The cursor always stands at one of the bytes or right behind the last one. Only one thread at a time may
+/// use an object.
 class Bytes : public Object {
  public:
   static constexpr std::uint32_t max_size = std::numeric_limits<std::uint32_t>::max();
@@ -28,9 +28,9 @@ class Bytes : public Object {
 
   [[nodiscard]] bool equals(const void* bytes, std::uint32_t count) const;
   [[nodiscard]] bool equals(const Bytes& other) const { return equals(other.data(), other.size()); }
-  /// Returns the place where the given bytes stand for the first time, from `start` on. When `start` is null,
-  /// the search begins at the first byte. Returns null when they are not found, and when `start` points at no
-  /// byte of this object.
+  /// Searches this object for the given bytes, and returns the first place where they stand. The search
+  /// begins at `start`, or at the first byte when `start` is null. Returns null when the bytes are not found,
+  /// and when `start` points at no byte of this object.
   [[nodiscard]] const std::uint8_t* find(std::string_view text, const std::uint8_t* start = nullptr) const;
   [[nodiscard]] const std::uint8_t* find(const void* bytes, std::uint32_t count,
                                          const std::uint8_t* start = nullptr) const;
@@ -39,28 +39,29 @@ class Bytes : public Object {
   [[nodiscard]] const std::uint8_t* cursor() const { return data() + offset_; }
   [[nodiscard]] std::uint32_t offset() const { return offset_; }
   [[nodiscard]] std::uint32_t remaining() const { return size() - offset_; }
-  /// These move the cursor. A move that would lead beyond the bytes is refused: the function returns false,
-  /// and the cursor stays where it is.
+  /// These functions move the cursor. A move that would lead beyond the bytes is refused: the function
+  /// returns false, and the cursor stays where it is.
   bool seek(std::uint32_t offset);
   bool setPosition(const std::uint8_t* position);
   bool skip(std::uint32_t count) { return count <= remaining() && seek(offset_ + count); }
   bool rewind() { return seek(0); }
   bool seekEnd() { return seek(size()); }
 
-  /// Both copy up to `count` bytes from the cursor on, and return how many they have copied. read() also
-  /// moves the cursor behind these bytes.
+  /// Both functions copy the `count` bytes from the cursor on to `destination`, or fewer when the end comes
+  /// first. They return how many bytes they have copied. read() also moves the cursor behind these bytes.
   std::uint32_t peek(void* destination, std::uint32_t count) const;
   std::uint32_t read(void* destination, std::uint32_t count);
 
   /// Replaces the content by the rest of the stream and puts the cursor at the start. Returns false on
   /// failure, and also when the rest is longer than `max_size`.
   [[nodiscard]] virtual bool readFrom(const std::shared_ptr<io::IStream>& stream) = 0;
-  /// Writes all bytes to the stream. The cursor plays no part.
+  /// Writes all bytes to the stream, also those before the cursor. Returns true when all were written.
   [[nodiscard]] bool writeTo(const std::shared_ptr<io::IStream>& stream) const;
   /// Replaces the content by that of the file. When the file does not open, the content stays as it is.
   [[nodiscard]] bool load(std::string_view path);
   [[nodiscard]] bool load(std::wstring_view path);
-  /// Overwrites the file in place with all bytes. Returns true only when the last byte has reached the file.
+  /// Overwrites the file in place with all bytes, so a power cut meanwhile can damage the file. Returns true
+  /// only when the last byte has reached the file.
   [[nodiscard]] bool save(std::string_view path) const;
   [[nodiscard]] bool save(std::wstring_view path) const;
 

@@ -15,13 +15,13 @@ namespace tw::system {
 
 namespace {
 
-/// Returns the size in the unit 1024^`power` ("KB" for 1) with that many decimals. Further decimals are cut
-/// off.
+/// Returns the size as text, such as "1.50 KB". The unit is 1024^`power` bytes, so 1 stands for "KB" and 2
+/// for "MB". The number gets `decimals` digits after its point, and further digits are cut off.
 std::string in_unit(std::uint64_t bytes, int power, int decimals) {
   constexpr std::array names{"byte", "KB", "MB", "GB", "TB", "PB", "EB"};
   constexpr int tera = 4;
-  // A double cannot hold each large number of bytes exactly. So from a terabyte on the size is counted in
-  // mebibytes.
+  // A double cannot hold each large number of bytes exactly. So from a terabyte on `source` and `unit` are
+  // counted in mebibytes (1024^2 bytes), and below that in bytes.
   const bool is_large = power >= tera;
   // In both cases a small fraction is added, because an exact multiple of the unit could otherwise come out a
   // little too small in the division below.
@@ -75,6 +75,7 @@ std::string IPlatform::formatByteSize(std::uint64_t bytes) {
       if (bytes < limit) return in_unit(bytes, power, decimals);
     }
   }
+  // Exabytes are the last unit, and always have two decimals.
   return in_unit(bytes, exa, 2);
 }
 

@@ -24,8 +24,9 @@ struct platform_events_t {
   bool (*init_callback)() = nullptr;
   /// Called when the platform object is destroyed. It must not throw, because a destructor calls it.
   void (*exit_callback)() = nullptr;
-  /// Called on each new thread before its work begins, and when its work has ended.
+  /// Called on each new thread before its work begins.
   void (*thread_start_callback)() = nullptr;
+  /// Called on each thread when its work has ended. IPlatform::notifyThreadExit() returns the result.
   int (*thread_exit_callback)() = nullptr;
 };
 
@@ -73,30 +74,32 @@ class IPlatform : public Object {
   [[nodiscard]] virtual bool isAdministrator() const = 0;
   [[nodiscard]] virtual std::uint32_t getProcessorCount() const = 0;
   [[nodiscard]] std::uint32_t processorCount() const { return getProcessorCount(); }
-  /// Returns how many bytes of memory the system has promised this process.
+  /// Returns how many bytes of memory the system has promised this process. Memory that the process has not
+  /// used yet counts too.
   [[nodiscard]] virtual std::optional<std::size_t> getMemoryUsage() const = 0;
   /// Returns how busy this process has kept the processors since the call before, in percent. The first call
   /// measures from the construction on. 100 means that the process has kept all processors busy all the time.
   [[nodiscard]] virtual std::optional<int> getCpuUsage() = 0;
   /// Returns the size as a short text, such as "1023 byte", "1.50 KB", "10.0 KB" or "100 KB". The size is cut
-  /// off after the last digit that is shown, and never rounded up. A size of 1000 KB is already shown as
-  /// "0.97 MB", and so with the larger units.
+  /// off after the last digit that is shown, and never rounded up. A size of 1000 KB is already shown in
+  /// the next unit, as "0.97 MB", and the same holds for the larger units.
   [[nodiscard]] static std::string formatByteSize(std::uint64_t bytes);
 
   /// Loads the shared library at `path`. A relative path starts at the working folder, and no other folder is
   /// searched.
   [[nodiscard]] virtual Library loadLibrary(std::string_view path) const = 0;
-  /// Closes the library. Returns 0 when `library` is null, and another number on success.
+  /// Closes the library. Returns 1 on success, and 0 when `library` is null.
   virtual int freeLibrary(Library library) const = 0;
   /// Returns the address of the library's function with that name, or null when there is no such function.
   [[nodiscard]] virtual void* getProcAddress(const Library& library, const char* name) const = 0;
 
-  /// Both show a message to the operator by the function in `message_box` (message_box.h).
+  /// These two functions show a message to the operator. They call the function in `message_box`
+  /// (message_box.h).
   virtual void showErrorMessage(std::string_view text) const = 0;
   virtual void showInfoMessage(std::string_view text) const = 0;
 
   [[nodiscard]] virtual std::uint32_t getCurrentThreadId() const = 0;
-  /// Gives the thread with that id another priority. `level` is a ThreadPriority.
+  /// Gives the priority `level`, a ThreadPriority, to the thread with that id.
   virtual bool setThreadPriority(std::uint32_t id, int level) const = 0;
   [[nodiscard]] virtual bool isSameThread(std::uint32_t a, std::uint32_t b) const = 0;
   /// Calls the program's `thread_start_callback`. To be called on each new thread before its work.
@@ -127,7 +130,7 @@ class IPlatform : public Object {
   virtual bool getMimeExtension(std::string_view type, std::string& extension) const = 0;
 
   /// Opens a file. `mode` is written as for plat::FileStream::open. The operations below need an open file.
-  /// Only closeFile and getFileTimes may get null, and then return false.
+  /// Only closeFile and getFileTimes may be given a null pointer instead, and then return false.
   [[nodiscard]] virtual OpenFile openFile(std::wstring_view path, std::wstring_view mode) const = 0;
   [[nodiscard]] virtual OpenFile openFile(std::string_view path, std::string_view mode) const = 0;
   virtual bool closeFile(OpenFile file) const = 0;
@@ -148,7 +151,8 @@ class IPlatform : public Object {
   const platform_events_t events_;
 };
 
-/// Joins folder and name as tw::io::join_paths does, and returns the path with backslashes.
+/// Returns the path of the file `name` in `folder`, with backslashes in place of slashes. `folder` may end
+/// with a slash or backslash, but need not.
 [[nodiscard]] std::wstring join_windows_path(std::wstring_view folder, std::wstring_view name);
 /// Returns the path with backslashes in place of slashes. With `trailing_backslash` the path also gets one at
 /// its end, unless it is empty or has one there.

@@ -18,7 +18,8 @@ namespace tw::system {
 
 namespace {
 
-/// What one ThreadPriority means on Windows and on this computer.
+/// The two meanings of one ThreadPriority: the number that Windows gives to it, and the priority that a
+/// thread gets on this computer.
 struct PriorityLevel {
   int on_windows;
   plat::Priority here;
@@ -61,6 +62,7 @@ std::string PlatformWindows::getLastErrorText() const {
 
 std::wstring PlatformWindows::getExecutableFolder() const {
   const auto folder = std::filesystem::path(plat::program_path()).parent_path();
+  // ansi_to_wide() also reads UTF-8, in which this computer's paths are written.
   return normalize_folder(text::ansi_to_wide(folder.native()), true);
 }
 
@@ -94,8 +96,9 @@ std::optional<int> PlatformWindows::getCpuUsage() {
   if (!used) return std::nullopt;
   const std::int64_t now = plat::ticks();
   if (const std::int64_t elapsed = now - sample_.taken_at; elapsed > 0) {
-    // `busy` is the mean time of one processor. It is limited to `elapsed`, because the two clocks are not
-    // read at the same moment.
+    // `busy` is the time that this process has used since the last measurement, as a mean of all processors.
+    // It can come out a little longer than `elapsed`, because the two clocks are not read at the same moment.
+    // So the result is limited to 100 percent.
     const std::int64_t busy = (*used - sample_.used) / processor_count_;
     sample_ = {now, *used, static_cast<int>(std::min(busy, elapsed) * 100 / elapsed)};
   }
@@ -145,7 +148,8 @@ bool PlatformWindows::execute(std::string_view file, std::string_view parameters
   arguments.insert(arguments.begin(), plat::utf8_from_any(file));
   using Outcome = plat::RunResult::Outcome;
   const Outcome outcome = (wait ? plat::run(arguments) : plat::run_detached(arguments)).outcome;
-  // Every other outcome means that the program has run or is running.
+  // These two outcomes mean that the program could not be started. After any other outcome the program has
+  // run or is still running.
   return outcome != Outcome::not_found && outcome != Outcome::not_permitted;
 }
 
@@ -160,7 +164,8 @@ void PlatformWindows::sleep(std::uint32_t ms) const {
 bool PlatformWindows::getMimeType(std::string_view extension, std::string& type) const {
   if (!extension.starts_with('.')) return false;
   const std::string name = plat::lower(extension.substr(1));
-  // The computer's own list of content types comes before the program's short table.
+  // The computer's own list of content types comes first. The program's short table is only for extensions
+  // that this list lacks, or for a computer without such a list.
   for (const plat::ContentType& known : plat::content_types()) {
     if (std::ranges::count(known.extensions, name) == 0) continue;
     type = known.name;
@@ -236,7 +241,8 @@ bool PlatformWindows::getFileTimes(const OpenFile& file, Time* creation, Time* m
 
 IPlatform& platform() {
   if (PlatformManager* const started = Singleton<PlatformManager>::instance()) return *started;
-  // The stand-in is never destroyed, because static objects may use it until the process ends.
+  // While the library is not started, this stand-in does the work. It is never destroyed, because static
+  // objects may use it until the process ends.
   static PlatformWindows& stand_in = *new PlatformWindows;
   return stand_in;
 }

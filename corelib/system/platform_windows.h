@@ -23,6 +23,8 @@ class PlatformWindows : public IPlatform {
   bool isAdministrator() const override;
   std::uint32_t getProcessorCount() const override { return processor_count_; }
   std::optional<std::size_t> getMemoryUsage() const override;
+  /// Returns how busy this process has kept all processors since the last measurement, in percent. When no
+  /// time has passed since then, the last result is returned again.
   std::optional<int> getCpuUsage() override;
 
   Library loadLibrary(std::string_view path) const override;
@@ -59,11 +61,12 @@ class PlatformWindows : public IPlatform {
   bool getFileTimes(const OpenFile& file, Time* creation, Time* modification, Time* access) const override;
 
  private:
-  /// What the last measurement of getCpuUsage() has found. The two times count as plat::ticks() does.
+  /// What the last measurement of getCpuUsage() has found. The two times are in counts of plat::ticks(),
+  /// which makes 10,000,000 counts a second.
   struct CpuSample {
     std::int64_t taken_at = 0;
-    std::int64_t used = 0;       ///< processor time of this process until then
-    std::optional<int> percent;  ///< the result; none before the first measurement
+    std::int64_t used = 0;       ///< processor time that this process had used until `taken_at`
+    std::optional<int> percent;  ///< the result; empty before the first measurement
   };
 
   const std::uint32_t processor_count_;
@@ -82,6 +85,7 @@ class PlatformManager : public Singleton<PlatformManager>::Dynamic, public Platf
 [[nodiscard]] IPlatform& platform();
 
 /// Returns the number that Windows gives to a ThreadPriority, from -15 for idle to 15 for time-critical.
+/// The function belongs to the core library's interface, but ELKfw itself does not call it.
 [[nodiscard]] int to_windows_priority(int level);
 
 /// Returns true when a process runs whose program file has that name. The name is given without a folder;

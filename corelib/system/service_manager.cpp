@@ -14,16 +14,18 @@ using plat::ServiceState;
 
 namespace {
 
-/// Milliseconds that start() and stop() wait before they send their request, and then at most for its effect.
+/// Milliseconds that start() and stop() pause before they send their request to the service. The pause always
+/// has this length, and nothing is checked meanwhile.
 constexpr int pause_before_request_ms = 2000;
+/// Milliseconds that start() and stop() wait at most until their request has had its effect.
 constexpr int request_timeout_ms = 20'000;
 /// Milliseconds between two looks at the service, and at its process, while start() and stop() wait.
 constexpr int service_poll_ms = 100;
 constexpr int process_poll_ms = 500;
 
 /// Returns the message that tells why the service's state could not be read. `error` is the result of
-/// plat::Service::query, and `purpose` says what the state was needed for: to "open" the service or to "stop"
-/// it.
+/// plat::Service::query. `purpose` is "open" or "stop", the verb of the message about a service that does not
+/// exist.
 std::string query_failure(int error, std::string_view service, std::string_view purpose) {
   switch (error) {
     case plat::error_access_denied:
@@ -50,11 +52,14 @@ ServiceManager<T>::ServiceManager(std::string service_name, std::string process_
 
 template <class T>
 ServiceResult<T> ServiceManager<T>::getStatus() {
+  // The service itself is asked even when there is a process name. So a service that does not exist counts as
+  // a failure, whether the process runs or not.
   ServiceState state{};
   if (const int error = service_.query(state)) {
     return {1, value_of_state(), query_failure(error, service_name_, "open")};
   }
-  // When there is a process name, the state of the process takes the place of the service's own state.
+  // When there is a process name, a running process is the sign that the service works. So the state of the
+  // process takes the place of the service's own state.
   if (process_name_.empty()) {
     state_ = static_cast<int>(state);
   } else {
@@ -67,6 +72,8 @@ template <class T>
 ServiceResult<T> ServiceManager<T>::start() {
   ServiceState state{};
   if (const int error = service_.query(state)) return failure(query_failure(error, service_name_, "open"));
+  // When there is a process name, a running process of that name is the sign that the service works. So a
+  // service whose process is missing is not at work, even if its state is `running`.
   const bool is_at_work = state == ServiceState::running && (process_name_.empty() || is_process_running());
   if (is_at_work) return success();
 
@@ -75,22 +82,25 @@ ServiceResult<T> ServiceManager<T>::start() {
   };
   plat::sleep_ms(pause_before_request_ms);
   const int error = service_.start();
-  // A service that runs cannot be started again. Here that is a failure, because the service was not at work
-  // before.
+  // A service that runs cannot be started again. So when the service runs but its process is missing, start()
+  // cannot bring the process back, and fails. It also fails when the service has come up since its state was
+  // read.
   if (error == plat::error_service_already_running) return failure("Service is already running.");
   if (error) return start_failure(error);
 
   const std::int64_t requested = plat::ticks_ms();
   state = wait_for(ServiceState::running);
-  // Any state but `running` and `stopped` means that the start has not come to an end in time. A stopped
-  // service has either failed to start, or still counts as working because its process runs.
+  // Any state but `running` and `stopped` means that the start has not come to an end in time.
   if (state != ServiceState::running && state != ServiceState::stopped) {
     return failure(fmt::format("Service '{}' start timeout.", service_name_));
   }
   if (process_name_.empty()) {
+    // A service that is still stopped has failed to start.
     return state == ServiceState::running ? success() : start_failure(plat::error_service_not_running);
   }
-  // The service works once its process runs. The time for that also began with the request.
+  // With a process name, only the process counts from here on, even if the service's state is `stopped`. The
+  // process has to appear within the same 20 s since the request. If the 20 s are over already, the process
+  // has to be running now.
   while (!is_process_running()) {
     if (plat::ticks_ms() - requested >= request_timeout_ms) {
       return failure(fmt::format("Process '{}' start timeout.", process_name_));

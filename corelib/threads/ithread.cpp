@@ -10,7 +10,7 @@ namespace tw::threads {
 
 using system::platform;
 
-/// The thread of one start. Any number of other threads may wait for its end.
+/// The thread that one call of IThread::start() has made. Any number of other threads may wait for its end.
 class IThread::Run {
  public:
   explicit Run(std::function<void()> body)
@@ -21,9 +21,11 @@ class IThread::Run {
 
   void join() {
     if (current_ == this) {
+      // The text is the one with which the Boost thread library reports the same mistake.
       throw std::system_error(std::make_error_code(std::errc::resource_deadlock_would_occur),
                               "boost thread: trying joining itself");
     }
+    // The first thread that comes here joins `thread_`. For all later ones there is nothing left to join.
     const std::scoped_lock lock(joining_);
     thread_.join();
   }
@@ -43,21 +45,28 @@ IThread::~IThread() {
 bool IThread::start() {
   const std::scoped_lock lock(mutex_);
   if (state_ != State::idle) return false;
+  // Here a derived class can undo what its aboutToStop() has done at the last stop.
   aboutToStart();
   // The previous thread may not have ended yet, although its onExit() has already made the object idle. The
-  // new thread waits for that end, so the caller of start() need not.
+  // new thread waits for that end, so the caller of start() need not. The new thread then empties
+  // `previous`. Otherwise the object of the ended thread would stay in memory for as long as the new thread
+  // runs.
   latest_run_ = std::make_shared<Run>([this, previous = latest_run_]() mutable {
     if (previous) std::exchange(previous, nullptr)->join();
     work();
   });
+  // The state changes only now, so the object stays idle when no thread could be made. The new thread cannot
+  // set the state back to idle too early, because onExit() has to wait for `mutex_`.
   state_ = State::running;
   return true;
 }
 
 void IThread::stop() {
   std::unique_lock lock(mutex_);
+  // When another caller has already asked the thread to end, this call does not wait.
   if (state_ != State::running) return;
   state_ = State::stopping;
+  // Here a derived class can wake its thread from a pause, so that the thread ends soon.
   aboutToStop();
   const std::shared_ptr<Run> run = latest_run_;
   // The lock is released before the wait, because the thread itself needs it in onExit().
@@ -107,7 +116,7 @@ bool IThread::onStart() {
   id_ = {true, id};
   const int priority = priority_;
   lock.unlock();
-  // The thread has begun with normal priority, so only another one has to be set.
+  // Each thread begins with normal priority, so only a different priority has to be set.
   if (priority != system::priority_normal) platform().setThreadPriority(id, priority);
   return true;
 }

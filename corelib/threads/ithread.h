@@ -22,7 +22,10 @@ class ITask {
   virtual ~ITask() = default;
   /// Returns true from the call of stop() until the task has ended.
   [[nodiscard]] virtual bool isStopping() const = 0;
+  /// Starts the task and returns true. Returns false when the task is already running or stopping.
   virtual bool start() = 0;
+  /// Asks the running task to end, and waits until it has ended. Returns at once when the task does not
+  /// run, or is stopping already.
   virtual void stop() = 0;
 };
 
@@ -32,14 +35,15 @@ class ITask {
 class IThread : public IRunnable, public ITask {
  public:
   IThread() = default;
-  /// Waits until the thread has ended. The owner has to call stop() before, on another thread: run() belongs
-  /// to the derived class, which is already destroyed when this destructor begins.
+  /// Waits until the thread has ended. The owner has to call stop() before the object is destroyed, because
+  /// run() belongs to the derived class, which no longer exists when this destructor begins. Neither stop()
+  /// nor this destructor may be called on the object's own thread.
   ~IThread() override;
   IThread(const IThread&) = delete;
   IThread& operator=(const IThread&) = delete;
 
-  /// Starts a thread and returns true. Returns false when the last one has not ended yet. Throws
-  /// std::system_error when the system has no thread to give; the object then stays idle.
+  /// Starts a thread and returns true. Returns false while the thread of an earlier start is still at work.
+  /// Throws std::system_error when the system has no thread to give; the object then stays idle.
   bool start() override;
   /// Asks the running thread to end and waits until it has ended. Another thread that calls stop() meanwhile
   /// does not wait.
@@ -58,32 +62,35 @@ class IThread : public IRunnable, public ITask {
 
   /// Returns whether the thread has a valid id, and that id. The id is valid from onStart() to onExit().
   [[nodiscard]] std::pair<bool, std::uint32_t> getThreadId() const;
-  /// Returns true when this object's thread calls.
+  /// Returns true when the calling thread is this object's own thread.
   [[nodiscard]] bool isCurrentThread() const;
 
   static void sleep(std::uint32_t ms);
   static void yield();
 
  protected:
-  /// Both are called on the new thread: onStart() before run(), and onExit() at the end. When onStart()
-  /// returns false, run() is left out. An override has to call the function that it overrides, because that
-  /// function keeps the thread's id and state.
+  /// The new thread calls onStart() before run(), and onExit() at its end. When onStart() returns false,
+  /// run() is left out. An override has to call the function that it overrides: onStart() notes the thread's
+  /// id and sets its priority, and onExit() notes that the thread has done its work.
   virtual bool onStart();
   virtual void onExit();
 
  private:
   enum class State { idle, running, stopping };
-  /// The thread of one start.
+  /// The thread that one call of start() has made.
   class Run;
 
-  /// Called by start() and stop(), on the thread that calls those. The object is locked meanwhile, so that
-  /// the override and the change of state are one step. An override must not call functions that lock the
-  /// object again.
+  /// start() calls aboutToStart() before it makes the new thread. stop() calls aboutToStop() before it waits
+  /// for the thread's end, so an override can wake the thread from a pause. The object is locked during both
+  /// calls, so no other start() or stop() comes between the override and the change of state. An override
+  /// must not call functions such as isRunning() or stop(). They lock the object too, so the thread would
+  /// wait for itself.
   virtual void aboutToStart() {}
   virtual void aboutToStop() {}
 
   [[nodiscard]] State state() const;
-  /// Does all that the new thread has to do.
+  /// The body of each new thread. Calls onStart(), run() and onExit(), and tells the program through the
+  /// platform object when the thread begins and ends.
   void work();
 
   mutable std::mutex mutex_;

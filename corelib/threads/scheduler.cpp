@@ -50,11 +50,13 @@ void Scheduler::notifyAll() {
 }
 
 bool Scheduler::waitUntil(std::optional<std::int64_t> due) {
+  // This copy keeps the lock in memory, because the scheduler may be destroyed during the wait.
   const std::shared_ptr<State> state = state_;
   std::unique_lock lock(state->mutex);
   if (!state->is_active) return false;
-  // Each turn of the loop waits once. Then the clock is read again, because real_time_until() can return less
-  // than the time that is left.
+  // The loop ends when `wake_ups` shows that this thread was woken, or when `due` is reached. One wait may
+  // not be enough: when a test moves the clock, real_time_until() returns half a millisecond at most, so that
+  // the thread soon looks at the clock again.
   for (const std::uint64_t before = state->wake_ups; state->wake_ups == before;) {
     if (!due) {
       state->woken.wait(lock);

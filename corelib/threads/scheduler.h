@@ -8,8 +8,9 @@
 
 namespace tw::threads {
 
-/// A place where threads wait until time has passed, or until another thread wakes them. While it is stopped,
-/// each call that would begin a wait returns false at once. It does no work itself. Any thread may call.
+/// A place where threads wait until time has passed, or until another thread wakes them. It runs no work by
+/// itself. While the scheduler is stopped, each call that would begin a wait returns false at once. Any
+/// thread may call.
 class Scheduler : public Object {
  public:
   /// Makes a scheduler on which threads can wait at once, without a call of start().
@@ -29,7 +30,8 @@ class Scheduler : public Object {
   /// Waits `ms` milliseconds at most, on the monotonic clock. Returns true when the thread was woken, also by
   /// stop(). Returns false when the time has passed first, or when the scheduler was stopped already.
   bool waitFor(std::uint32_t ms);
-  /// Does the same without a limit of time.
+  /// Waits until another thread calls notifyAll() or stop(), and then returns true. Returns false at once
+  /// when the scheduler was stopped already.
   bool wait() { return waitUntil(std::nullopt); }
   /// Wakes the threads that wait now. Threads that begin to wait later are not woken.
   void notifyAll();
@@ -37,11 +39,13 @@ class Scheduler : public Object {
  private:
   struct State;
 
-  /// Waits until plat::ticks() reaches `due`, or without a limit when there is no `due`.
+  /// Waits until the thread is woken, but not longer than until plat::ticks() reaches `due`. Without `due`
+  /// the wait has no limit. Returns true when the thread was woken, also by stop(). Returns false when `due`
+  /// was reached first, or when the scheduler was stopped already.
   bool waitUntil(std::optional<std::int64_t> due);
 
-  /// Each waiting thread shares the state. It needs the lock once more after it was woken, and by then the
-  /// scheduler may be destroyed.
+  /// The lock and the condition on which threads wait. Each waiting thread holds a pointer to them too,
+  /// because it needs the lock once more after it was woken. By then the scheduler may be destroyed.
   const std::shared_ptr<State> state_;
 };
 

@@ -14,16 +14,16 @@ class ISteadyExecutor : public IThread, public Object {
  public:
   /// `period_ms` is the length of a pause in milliseconds.
   explicit ISteadyExecutor(int period_ms) : period_ms_(period_ms) {}
-  /// Waits until the thread has ended. The owner has to call stop() before, because execute() belongs to the
-  /// derived class, which is already destroyed when this destructor begins.
+  /// Waits until the thread has ended. The owner has to call stop() before the object is destroyed, because
+  /// execute() belongs to the derived class, which no longer exists when this destructor begins.
   ~ISteadyExecutor() override;
 
   /// Lets the thread end after its present step, and does not wait for that. The step itself may call this
   /// function too.
   void cancel() { scheduler_.stop(); }
 
-  /// The length of a pause in milliseconds. A pause begins at the end of a step. A new length counts from the
-  /// next pause on.
+  /// These functions get and set the length of a pause in milliseconds. A pause begins at the end of a step.
+  /// A new length takes effect with the next pause.
   [[nodiscard]] int getPeriod() const { return period_ms_; }
   void setPeriod(int ms) { period_ms_ = ms; }
 

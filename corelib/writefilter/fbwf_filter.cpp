@@ -21,8 +21,9 @@ using Status = std::uint32_t;
 constexpr Status file_not_found = 2;
 constexpr Status access_denied = 5;
 
-/// Lets the manager program commit the file. Returns 0 as soon as the program has been started, without
-/// waiting for its result.
+/// Starts the filter's manager program, which commits the file: it writes the file to the protected disk.
+/// Returns 0 as soon as the program has been started, without waiting for its result. Returns an error number
+/// when the program is missing or must not be run.
 Status start_manager(const VolumePath& file) {
   using Outcome = plat::RunResult::Outcome;
   const Outcome outcome = plat::run_detached({manager_program, "/commit", text::wide_to_utf8(file.volume),
@@ -64,7 +65,7 @@ void FBWFFilter::init(const tw_writefilter_config& config) {
                                WriteFilterException::no_filter);
   }
   impl->load_procedure("FbwfCommitFile", impl->commit_file);
-  // The program never calls these functions, but refuses a library that lacks one of them.
+  // Nothing here calls these four functions, but a library without them is refused as incomplete.
   for (const char* name : {"FbwfRestoreFile", "FbwfFindFirst", "FbwfFindNext", "FbwfFindClose"}) {
     Status (*unused)() = nullptr;
     impl->load_procedure(name, unused);
@@ -72,6 +73,7 @@ void FBWFFilter::init(const tw_writefilter_config& config) {
   impl->load_procedure("FbwfEnableFilter", impl->enable_filter);
   impl->load_procedure("FbwfDisableFilter", impl->disable_filter);
   impl->load_procedure("FbwfIsFilterEnabled", impl->is_filter_enabled);
+  // With this flag, commit() starts the filter's manager program and does not call the library.
   impl->commit_with_manager = (config.flags & tw_writefilter_flag_use_fbwfmgr) != 0;
   impl_ = std::move(impl);
 }

@@ -37,12 +37,13 @@ class IWriteFilter {
 
   /// Prepares the object for the other operations. Throws when this computer has no filter of this kind.
   virtual void init(const tw_writefilter_config& config) = 0;
+  /// Ends the use of the filter. Until the next init() the other operations must not be called.
   virtual void deinit() = 0;
 
   /// Returns whether the filter is active now, and whether it will be after the next start of the computer.
   [[nodiscard]] virtual plat::volume::State query() const = 0;
 
-  /// Both switch the filter for the next start of the computer.
+  /// These functions switch the filter on or off, with effect from the next start of the computer.
   virtual void enable() const = 0;
   virtual void disable() const = 0;
 

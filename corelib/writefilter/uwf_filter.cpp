@@ -11,11 +11,12 @@ namespace tw::writefilter::uwf {
 
 namespace {
 
-/// The error number that the messages below show when the filter was not found.
+/// The error number in the messages that tell that the filter was not found. On Windows this is the answer to
+/// a search for the filter that has found nothing.
 constexpr int nothing_found = 1;
 
-/// Returns the exception for a filter that was not found. `code` tells whether the computer has none, or
-/// whether it cannot be reached at the moment.
+/// Returns the exception for a filter that was not found. `code` is `no_filter` when the computer has no such
+/// filter, and `failed` when the protected disk cannot be reached at the moment.
 WriteFilterException no_filter_object(int code) {
   return WriteFilterException(
       fmt::format("could not retrieve UWF Filter Object through query (error code = 0x{:x})", nothing_found),
@@ -50,9 +51,11 @@ void UWFFilter::disable() const {
 void UWFFilter::commit(const std::string& file_name) const {
   require_init();
   const auto [volume, path] = split_volume_path(make_absolute_path(text::utf8_to_wide(file_name)));
-  // The name of the volume is needed too, because the same path on another drive is another file.
+  // The path is split only to refuse a path without a root, such as "C:file". plat::volume::commit() takes
+  // the whole path, so both parts are put together again.
   const int error = plat::volume::commit(text::wide_to_utf8(volume + path));
-  // The platform reports by this error that the protected disk cannot be reached.
+  // ENODEV means that the protected disk cannot be reached. The message speaks of WMI, because that is the
+  // interface through which programs on Windows reach this filter.
   if (error == ENODEV) throw WriteFilterException("no WMI UWF Volume object to be retrieved");
   throw_on_error(error, "cannot commit file '" + file_name + "'");
 }

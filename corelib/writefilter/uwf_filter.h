@@ -16,13 +16,16 @@ class UWFFilter : public IWriteFilter {
   [[nodiscard]] plat::volume::State query() const override;
   void enable() const override;
   void disable() const override;
+  /// Writes the file's present content to the protected disk, so that it outlasts the next start of the
+  /// computer.
   void commit(const std::string& file_name) const override;
 
  private:
-  /// Throws when init() has not succeeded yet.
+  /// Throws when init() has not succeeded yet. The exception's text speaks of WMI, which is the interface
+  /// through which programs on Windows reach this filter.
   void require_init() const;
-  /// Switches the filter on or off for the next start of the computer. `method` only names the operation in
-  /// the text of a failure.
+  /// Switches the filter on or off for the next start of the computer. `method` is only the operation's name
+  /// in the text of the exception for a protected disk that cannot be reached.
   void exec_filter_method(std::string_view method, bool on) const;
 
   bool initialised_ = false;

@@ -14,13 +14,16 @@ namespace {
 /// The result of a search that has found nothing.
 constexpr std::size_t nowhere = std::wstring_view::npos;
 
-/// Returns the position of the backslash that ends the root of the path: 2 for "C:\file". Returns `nowhere`
-/// when the path has no root.
+/// Returns the position of the backslash behind the name of the volume: 2 for "C:\file". Returns `nowhere`
+/// when the path has no such backslash.
 std::size_t end_of_root(std::wstring_view path) {
+  // In a network path, "\\server\share\file", the names of server and share stand for the volume.
   if (path.starts_with(L"\\\\")) {
     const std::size_t end_of_server = path.find(L'\\', 2);
     return end_of_server == nowhere ? nowhere : path.find(L'\\', end_of_server + 1);
   }
+  // A path that begins with one backslash names no volume. The absolute paths of Linux, such as "/opt/file",
+  // have this form once their slashes are backslashes.
   if (path.starts_with(L'\\')) return 0;
   return path.find(L":\\") == 1 ? 2 : nowhere;
 }

@@ -4,7 +4,7 @@
 
 namespace tw::writefilter {
 
-/// Returns the absolute path with backslashes. A relative path starts at the working folder.
+/// Returns the path as an absolute path with backslashes. A relative path starts at the working folder.
 [[nodiscard]] std::wstring make_absolute_path(std::wstring_view path);
 
 /// An absolute path in the two parts that a write filter asks for.

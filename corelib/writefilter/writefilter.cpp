@@ -11,9 +11,10 @@ using tw::writefilter::WriteFilterException;
 
 namespace {
 
-/// The library's own copy of what tw_writefilter_init was given.
+/// The library's own copy of the configuration that tw_writefilter_init was given.
 plat::Guarded<tw_writefilter_config> configuration;
-/// Null while the library is not initialised.
+/// The object that carries out the library's operations. The pointer is null while the library is not
+/// initialised.
 plat::Guarded<std::shared_ptr<WriteFilterApp>> instance;
 
 /// Returns the object that carries out the library's operations. Throws while the library is not initialised.
@@ -23,14 +24,15 @@ std::shared_ptr<WriteFilterApp> app() {
   return present;
 }
 
-/// Gives the text of the error to the log callback, and returns `code`.
+/// Gives the text of the error to the log callback, if there is one, and returns `code`.
 int fail(const std::exception& error, int code) {
   if (const auto log = configuration.get().log_callback) log(error.what(), tw_writefilter_log_error);
   return code;
 }
 
-/// Runs `call` and returns 0. When `call` throws, the result is the code of that failure, because no function
-/// of this library may throw.
+/// Runs `call` and returns 0. When `call` throws, returns the code of that failure instead. The log callback,
+/// if there is one, gets the text of the exception. Each function of writefilter.h that can fail does its
+/// work in here, because none of them may throw.
 template <class F>
 int code_of(F&& call) {
   try {
@@ -50,6 +52,7 @@ int code_of(F&& call) {
 int tw_writefilter_init(const tw_writefilter_config* config) {
   return code_of([&] {
     if (instance.get()) throw WriteFilterException("bad api call (called init function more than once)");
+    // The configuration is stored first, because a failure of the steps below is told to its log callback.
     configuration.set(config ? *config : tw_writefilter_config{});
     auto started = std::make_shared<WriteFilterApp>();
     started->init(configuration.get());
@@ -59,7 +62,7 @@ int tw_writefilter_init(const tw_writefilter_config* config) {
 
 int tw_writefilter_deinit() {
   return code_of([] {
-    // From here on new calls fail. cleanup() then waits for those that are under way.
+    // Once `instance` is empty, new calls fail. cleanup() then waits for the calls that are under way.
     const auto leaving = instance.with([](auto& present) { return std::exchange(present, nullptr); });
     if (leaving) leaving->cleanup();
   });

@@ -7,31 +7,32 @@
 /// failure: -2 when tw_writefilter_init finds no write filter on this computer, else -1. The log callback
 /// gets the reason as a text. Any thread may call, but only one at a time may call tw_writefilter_init.
 
-/// The only flag of a configuration. With it the manager program of the file-based write filter commits the
-/// files, in place of the filter's library. Other kinds of write filter ignore it.
+/// The only flag of a configuration. With this flag the manager program of the file-based write filter
+/// commits the files, in place of that filter's library. Other kinds of write filter ignore the flag.
 inline constexpr int tw_writefilter_flag_use_fbwfmgr = 2;
 
 /// The levels of the texts that the log callback gets.
 inline constexpr int tw_writefilter_log_information = 0;
 inline constexpr int tw_writefilter_log_error = 1;
 
-/// What the program tells the library at its start.
+/// The settings that the program passes to tw_writefilter_init.
 struct tw_writefilter_config {
-  int flags = 0;
-  void (*log_callback)(const char* text, int level) = nullptr;  ///< may be null
+  int flags = 0;  ///< 0 or tw_writefilter_flag_use_fbwfmgr
+  /// Is called with each text for the log, and with the level of the text. May be null.
+  void (*log_callback)(const char* text, int level) = nullptr;
 };
 
 /// Starts the library, which then uses the kind of write filter that this computer has. `config` may be null.
 [[nodiscard]] int tw_writefilter_init(const tw_writefilter_config* config);
-/// Ends the library, after the operations that are under way.
+/// Ends the library. Operations that are under way are finished first.
 int tw_writefilter_deinit();
 
-/// Both switch the filter for the next start of the computer. They fail on the panel computer, because
-/// programs cannot switch its filter.
+/// These functions switch the write filter on or off, with effect from the next start of the computer. They
+/// fail on the panel computer, because programs cannot switch its filter. The system's own tools do that.
 [[nodiscard]] int tw_writefilter_enable();
 [[nodiscard]] int tw_writefilter_disable();
-/// Tells whether the filter is active now, and whether it will be after the next start of the computer. Both
-/// results are written only on success.
+/// Tells whether the write filter is active now, and whether it will be active after the next start of the
+/// computer. Both results are written only on success.
 [[nodiscard]] int tw_writefilter_query(bool* active_now, bool* active_after_restart);
 
 /// Writes the file's present content to the protected volume, so that it outlasts the next start of the

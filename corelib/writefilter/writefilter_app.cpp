@@ -10,6 +10,9 @@
 namespace tw::writefilter {
 
 void WriteFilterApp::init(const tw_writefilter_config& config) {
+  // Windows 10 has the Unified Write Filter, and earlier versions have the File-Based Write Filter. This
+  // program runs on Linux, so a setting names the version to assume. Each version but 10.0 counts as
+  // Windows 7.
   const bool is_unified = system::is_windows10();
   if (config.log_callback) {
     config.log_callback(is_unified ? "Windows 10 version detected" : "Windows 7 version detected",
@@ -18,13 +21,15 @@ void WriteFilterApp::init(const tw_writefilter_config& config) {
   if (is_unified) {
     filter_ = std::make_unique<uwf::UWFFilter>();
   } else {
-    // Makes the library of the file-based write filter available, which FBWFFilter then loads.
+    // FBWFFilter loads the filter's library by its name. Linux has no such library, so the platform offers
+    // one of its own under that name, if this computer has a protected disk.
     plat::volume::offer_library();
     filter_ = std::make_unique<fbwf::FBWFFilter>();
   }
   try {
     filter_->init(config);
   } catch (...) {
+    // The filter that could not be prepared is let go, so that later operations find no filter and throw.
     cleanup();
     throw;
   }

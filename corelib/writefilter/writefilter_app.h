@@ -13,7 +13,8 @@ namespace tw::writefilter {
 /// may call.
 class WriteFilterApp {
  public:
-  /// Chooses the filter and prepares it.
+  /// Chooses the kind of write filter and prepares the filter. Throws when this computer has no such filter.
+  /// The object then stays without a filter, and init() may be called again.
   void init(const tw_writefilter_config& config);
   /// Waits for the operations that are under way and lets the filter go. Later operations fail.
   void cleanup();
@@ -27,7 +28,9 @@ class WriteFilterApp {
   /// Returns the chosen filter. Throws when there is none. To be called with `mutex_` locked.
   [[nodiscard]] IWriteFilter& filter() const;
 
-  mutable std::shared_mutex mutex_;  ///< shared by the operations; held alone by cleanup()
+  /// Makes cleanup() wait for the operations: each of them holds the mutex shared, and cleanup() holds it
+  /// alone.
+  mutable std::shared_mutex mutex_;
   std::unique_ptr<IWriteFilter> filter_;
 };
 

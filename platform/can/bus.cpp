@@ -103,14 +103,16 @@ class CanBus {
   void deliver(const CanFrame& frame, bool lost_before, const BusPort* sender);
 
   std::vector<BusPort*> ports_;
-  bool reserved_ = false;                    ///< a port of this process has exclusive access
-  bool acknowledges_ = true;                 ///< false from CanFault::acknowledge_lost to acknowledge_back
+  bool reserved_ = false;  ///< a port of this process has exclusive access
+  /// False from CanFault::acknowledge_lost until acknowledge_back. Meanwhile no frame gets through.
+  bool acknowledges_ = true;
   std::optional<CanNeighbours> neighbours_;  ///< none when the bus belongs to this process alone
   Event end_{Event::Reset::manual};          ///< tells the thread `receiver_` to end
   Thread receiver_;
 };
 
 std::shared_ptr<CanBus> CanBus::find(const std::string& path) {
+  // The map keeps no bus alive. A bus is destroyed as soon as no port of this process uses it.
   static std::mutex finding;
   static std::map<std::string, std::weak_ptr<CanBus>> buses;
   const std::scoped_lock lock(finding);
@@ -134,6 +136,9 @@ CanBus::~CanBus() {
 void CanBus::add(BusPort& port) {
   const std::scoped_lock lock(mutex);
   if (port.access_ == CanPort::Access::exclusive) {
+    // The port with exclusive access stands for the computer's own controller. Only one port on the bus
+    // has exclusive access, also when several processes share the bus. neighbours_->reserve() takes the
+    // exclusive access for this process, unless another process has it.
     if (reserved_ || (neighbours_ && !neighbours_->reserve())) {
       throw std::system_error(EBUSY, std::generic_category(), "simulated CAN bus");
     }
@@ -151,10 +156,12 @@ void CanBus::remove(BusPort& port) {
 }
 
 void CanBus::serve_neighbours() {
-  // wait_any() returns the index of the item that is ready: 0 is `end_`.
+  // `neighbours_` is ready when another process has sent something or wants to join the bus. wait_any()
+  // returns the index of the item that is ready: 0 is `end_`.
   while (wait_any({&end_, &*neighbours_}) != 0) {
     const std::scoped_lock lock(mutex);
-    // Processes that have just joined can hear the frames that have waited for a listener.
+    // Frames of this process may have waited until somebody is there to hear them. A process that has just
+    // joined can hear them now.
     send_waiting();
     neighbours_->receive([this](const CanNeighbours::Message& message) {
       if (message.fault) {
@@ -181,6 +188,8 @@ void CanBus::apply_fault(CanFault fault) {
       }
       break;
     case CanFault::bus_off:
+      // Only the computer's own controller leaves the bus. It has the port with exclusive access. The
+      // simulated devices have shared ports, and stay.
       for (BusPort* port : ports_) {
         if (!port->is_on_bus() || port->access_ != CanPort::Access::exclusive) continue;
         port->off_ = true;
@@ -190,20 +199,24 @@ void CanBus::apply_fault(CanFault fault) {
     case CanFault::acknowledge_lost:
     case CanFault::acknowledge_back:
       acknowledges_ = fault == CanFault::acknowledge_back;
+      // When frames get through again, those that have waited are sent at once. Until then send_waiting()
+      // sends nothing.
       send_waiting();
   }
 }
 
 void CanBus::send_waiting() {
-  // New processes are let in even while no frame gets through. They would otherwise keep `neighbours_` ready,
-  // and the thread `receiver_` would never sleep.
+  // admit() lets in the processes that want to join the bus. It is called even while no frame gets through,
+  // because a process that still waits keeps `neighbours_` ready, and then the thread `receiver_` never
+  // sleeps.
   const bool has_neighbours = neighbours_ && neighbours_->admit();
   if (!acknowledges_) return;
   for (BusPort* sender : ports_) {
-    // Another process counts as a listener even if its ports are stopped.
+    // A frame is sent only when somebody can hear it. Another process always counts as a listener, because
+    // nothing tells this process whether ports of the other one are started.
     if (!sender->is_on_bus() || (!has_neighbours && !is_heard(*sender))) continue;
     while (const auto frame = sender->unsent_.pop()) {
-      deliver(*frame, false, sender);
+      deliver(*frame, /*lost_before=*/false, sender);
       if (has_neighbours) neighbours_->send({.frame = *frame});
     }
   }
@@ -222,7 +235,7 @@ void CanBus::deliver(const CanFrame& frame, bool lost_before, const BusPort* sen
 
 BusPort::BusPort(const std::string& path, Access access) : bus_(CanBus::find(path)), access_(access) {
   // Each kind of fault is queued once at most, so report() never has to allocate memory.
-  constexpr std::size_t kinds_of_faults = 3;
+  constexpr std::size_t kinds_of_faults = 3;  // `disturbed`, `bus_off` and `unacknowledged`
   faults_.reserve(kinds_of_faults);
   bus_->add(*this);
 }
@@ -233,6 +246,7 @@ BusPort::~BusPort() {
 
 bool BusPort::start() {
   const std::scoped_lock lock(bus_->mutex);
+  // `receive_queue_` and `transmit_queue_` are the sizes of the queues, in frames.
   received_ = Ring<Received>(receive_queue_);
   unsent_ = Ring<CanFrame>(transmit_queue_);
   faults_.clear();
@@ -240,7 +254,7 @@ bool BusPort::start() {
   lost_ = false;
   off_ = false;
   started_ = true;
-  // Frames of other ports may have waited for somebody to hear them.
+  // Frames of other ports may have waited until somebody is there to hear them. This port can hear them now.
   bus_->send_waiting();
   return true;
 }
@@ -253,8 +267,9 @@ void BusPort::stop() {
 void BusPort::receive(const CanFrame& frame, bool lost_before) {
   const bool accepted =
       accepted_id_ == every_id || (frame.id == accepted_id_ && !frame.extended && !frame.remote);
-  // A port that accepts only one identifier cannot know whether the lost frames had it. So it remembers the
-  // loss, also when this frame is not for it.
+  // `lost_before` tells that other frames were lost on their way to this process. A port that accepts only
+  // one identifier cannot know whether a lost frame had this identifier. So the port remembers the loss, even
+  // when it does not accept the present frame.
   if (lost_before) lost_ = true;
   if (!accepted) return;
   // A frame that finds the queue full is lost. The next frame that fits in tells of the loss.
@@ -273,9 +288,10 @@ CanResult BusPort::read(CanFrame& frame) {
   // The port does not know in which order frames and faults have come. It returns all frames first.
   if (const auto next = received_.pop()) {
     frame = next->frame;
+    // `overrun` says that this frame was read, but that others before it may have been lost.
     result = next->lost_before ? CanResult::overrun : CanResult::done;
   } else if (!faults_.empty()) {
-    result = note_fault(faults_.front());
+    result = note_fault(faults_.front());  // error_text() now describes this fault
     faults_.erase(faults_.begin());
   }
   if (received_.empty() && faults_.empty()) readable_.reset();
@@ -284,11 +300,13 @@ CanResult BusPort::read(CanFrame& frame) {
 
 CanResult BusPort::write(const CanFrame& frame) {
   const std::scoped_lock lock(bus_->mutex);
+  // note_error() and note_fault() store what error_text() will tell of the failure.
   if (!started_) return note_error(ENETDOWN);
   if (off_) return note_fault(CanResult::bus_off);
   if (!unsent_.push(frame)) return CanResult::full;
   bus_->send_waiting();
-  // A frame that nobody hears stays in the queue, and send_waiting() sends it later.
+  // A frame that nobody hears stays in the queue, and send_waiting() sends it later. The caller learns of
+  // that from read(), which then returns `unacknowledged`.
   if (!unsent_.empty()) report(CanResult::unacknowledged);
   return CanResult::done;
 }

@@ -18,20 +18,20 @@ namespace plat {
 /// processes that name the same path share the bus. Throws std::system_error when the port cannot be had.
 ///
 /// A frame that nobody is there to hear stays with its sender until somebody comes. A real bus does the same,
-/// because a sender repeats each frame that nobody acknowledges. Each write that finds nobody also makes the
-/// sender's port read `unacknowledged`.
+/// because a sender repeats each frame that nobody acknowledges. After a write that finds nobody, the
+/// sender's read() returns `unacknowledged` once.
 [[nodiscard]] std::unique_ptr<CanPort> open_simulated_can(const std::string& path, CanPort::Access access);
 
 /// What can go wrong on a simulated bus.
 enum class CanFault : std::uint8_t {
-  disturbed_frame,   ///< every started port reads `disturbed` once
-  bus_off,           ///< the exclusive port leaves the bus until it is started again
+  disturbed_frame,   ///< read() returns `disturbed` once on every started port
+  bus_off,           ///< the port with exclusive access leaves the bus until it is started again
   acknowledge_lost,  ///< from now on no frame gets through, as if the plug had been pulled
   acknowledge_back,  ///< frames get through again, first those that have waited
 };
 /// Lets something go wrong on the simulated bus that the setting `can` names, in every process that is on
-/// this bus now. Any thread may call. Throws std::system_error, and std::bad_optional_access when the setting
-/// names a real bus.
+/// this bus now. Any thread may call. Throws std::system_error when this process cannot join the bus, and
+/// std::bad_optional_access when the setting names a real bus.
 void cause_can_fault(CanFault fault);
 
 }  // namespace plat

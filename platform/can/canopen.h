@@ -40,9 +40,9 @@ enum class Status : std::int16_t {
 enum class Command : std::uint8_t {
   start = 1,
   stop = 2,
-  enter_pre_operational = 128,
-  reset_node = 129,
-  reset_communication = 130,
+  enter_pre_operational = 128,  ///< stop sending and taking process data, so that the node can be set up
+  reset_node = 129,             ///< start the whole node anew
+  reset_communication = 130,    ///< start only the node's communication anew
 };
 
 /// The states of a node. Heartbeats and answers to guarding carry these numbers, except `unknown`.
@@ -64,7 +64,7 @@ struct Supervision {
   /// Guarding: the time between two requests. Heartbeat: the longest time that the master waits for the next
   /// heartbeat.
   std::chrono::milliseconds time{0};
-  /// Guarding: the node has failed when so many requests in a row had no answer.
+  /// Guarding: the node has failed when this number of requests in a row had no answer.
   int life_time_factor = 0;
 };
 
@@ -89,20 +89,21 @@ struct Pdo {
 struct Emergency {
   std::uint8_t node = 0;
   std::uint16_t code = 0;
-  std::uint8_t error_register = 0;
+  std::uint8_t error_register = 0;     ///< a bit for each kind of fault that the node has now
   std::array<std::uint8_t, 5> data{};  ///< details, whose meaning the maker of the node has chosen
 
   friend bool operator==(const Emergency&, const Emergency&) = default;
 };
 
-/// A sync message that somebody else has sent. This master sends none.
+/// A sync message, by which one participant on the bus tells the others when to exchange process data. This
+/// master sends none, but keeps the sync messages of others for the program.
 struct Sync {};
 
-/// The queues of the Inbox.
+/// The queues of the Inbox, which keeps what the master has received until the program takes it.
 enum class Queue : std::uint8_t { pdos = 1, emergencies, events, syncs };
 
-/// Something that has happened to a node or to the bus. After each event except `boot_up` the bus can no
-/// longer be relied on.
+/// Something that has happened to a node or to the bus. Each event except `boot_up` tells of a failure or of
+/// lost data. Callers of the CANopen library (cop_library.h) get the numbers that stand here.
 struct BusEvent {
   enum class Kind : std::uint8_t { node = 1, link = 2, queue_overrun = 5 };
   /// What has happened to a node.

@@ -55,9 +55,10 @@ class Inbox::Caller {
         if ((filled & bit_of(queue)) != 0 && !closed_) (*listener)(queue);
       }
     }
-    // What the listener holds is freed before close() returns.
+    // This frees what the listener holds. close() waits for that, unless the listener itself has called it.
     listener_.set(nullptr);
-    // The system may give this thread's id to a new thread, which must not pass for the listener.
+    // By this id close() finds out whether the listener itself has called it. The id is cleared, because the
+    // system may give it to a new thread.
     thread_ = std::thread::id();
     ended_.set();
   }
@@ -84,8 +85,8 @@ Inbox::Inbox()
       events_(Ring<BusEvent>(other_capacity)),
       syncs_(Ring<Sync>(other_capacity)),
       caller_(std::make_shared<Caller>()) {
-  // The thread is detached, because nobody could join it when its own listener has destroyed the master.
-  // close() waits for the thread's last step instead.
+  // The thread calls the listener, and the listener may destroy the master and this inbox with it. The thread
+  // cannot join itself then, so it is detached. close() waits for the thread's last step instead.
   Thread::start_detached("CANopen calls", Priority::time_critical, [caller = caller_] { caller->run(); });
 }
 
@@ -109,9 +110,10 @@ std::optional<Emergency> Inbox::next_emergency() {
   return pop(emergencies_);
 }
 
+/// Returns the oldest event. When there is none, the function makes an event for a queue that was full and
+/// has lost items, if there is such a queue.
 std::optional<BusEvent> Inbox::next_event() {
   if (const auto event = pop(events_)) return event;
-  // Losses are told last, one event for each queue.
   for (const Queue queue : queues) {
     if ((overrun_.fetch_and(~bit_of(queue)) & bit_of(queue)) == 0) continue;
     return BusEvent{BusEvent::Kind::queue_overrun, static_cast<std::uint8_t>(queue)};
@@ -125,11 +127,13 @@ std::optional<Sync> Inbox::next_sync() {
 
 template <class T>
 void Inbox::put(Queue queue, Guarded<Ring<T>>& ring, const T& item) {
+  // An item that finds the queue full is lost. next_event() tells of the loss, so the listener has to be
+  // called for the events, too.
   if (!ring.with([&](Ring<T>& items) { return items.push(item); })) {
     overrun_.fetch_or(bit_of(queue));
     caller_->announce(Queue::events);
   }
-  caller_->announce(queue);
+  caller_->announce(queue);  // a full queue, too, so that the listener empties it
 }
 
 void Inbox::put(const Pdo& pdo) {

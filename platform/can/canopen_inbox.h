@@ -20,10 +20,11 @@ class Inbox {
   Inbox(const Inbox&) = delete;
   Inbox& operator=(const Inbox&) = delete;
 
-  /// Called on the callback thread when `queue` has got something since the last call for it. The listener
-  /// may wait, transfer objects, and close or destroy the master.
+  /// The function that the callback thread calls when something has come into `queue`. One call can stand for
+  /// several items, so the listener has to empty the queue. The listener may wait, transfer objects, and
+  /// close or destroy the master.
   using Listener = std::function<void(Queue queue)>;
-  /// Sets the listener, which is also told of what has arrived before.
+  /// Sets the listener, which is also told of what has arrived while there was none.
   void listen(Listener listener);
 
   /// Each of these functions takes the oldest item out of its queue. The result is none when the queue is
@@ -59,8 +60,8 @@ class Inbox {
   Guarded<Ring<BusEvent>> events_;
   Guarded<Ring<Sync>> syncs_;
   Shared<unsigned> overrun_;  ///< a bit for each queue that has lost items, until next_event() tells of that
-  /// The callback thread's own object. The thread shares it, because the thread outlives the inbox when the
-  /// listener destroys the master.
+  /// The callback thread's own object. The thread shares it, because the listener may destroy the master and
+  /// this inbox with it. The thread then outlives the inbox.
   const std::shared_ptr<Caller> caller_;
 };
 

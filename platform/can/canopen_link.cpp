@@ -11,7 +11,7 @@ namespace {
 using std::chrono::milliseconds;
 
 /// Capacities in frames. The link's own queue has room for four process data objects for every node. The
-/// port's transmit queue is short, so that a full bus is soon noticed.
+/// port's transmit queue is short. So it is soon full when the bus takes no frames, and write_port() notices.
 constexpr std::size_t queue_size = 512, port_receive_size = 4096, port_transmit_size = 64;
 
 constexpr milliseconds tick_period(5);          ///< the time between two calls of Owner::on_tick()
@@ -28,11 +28,11 @@ Link::~Link() {
 }
 
 Status Link::start(int bits_per_second) {
-  if (!port_) return Status::not_started;
+  if (!port_) return Status::not_started;  // close() has given the port up
   port_->size_queues(port_receive_size, port_transmit_size);
   if (!port_->set_bit_rate(bits_per_second) || !port_->start()) return Status::interface_error;
-  // Messages that nobody could hear have waited until now, such as the boot-up messages of nodes. They are
-  // out of date, so they are dropped.
+  // A sender repeats its message until somebody acknowledges it. So old messages may arrive as soon as the
+  // port is started, such as the boot-up messages of nodes. They are out of date, and are dropped.
   CanFrame past;
   for (std::size_t i = 0; i < port_receive_size && has_frame(port_->read(past)); ++i) {
   }
@@ -68,6 +68,8 @@ void Link::serve() {
   RealTimer tick(tick_period), retry(retry_period);
   auto last_tick = Clock::now();
   while (true) {
+    // The time is taken before the port is read. So an answer that has arrived by `now` is handed over before
+    // on_tick() looks for overdue answers.
     const auto now = Clock::now();
     const bool port_works = read_port();
     // The timer `tick` only wakes the thread. Other items can wake it all the time, so the clock decides when
@@ -104,6 +106,7 @@ bool Link::read_port() {
         owner_.on_frame(frame);
         break;
       case CanResult::disturbed:
+        // Nothing is lost, because the sender repeats the frame.
         break;
       case CanResult::unacknowledged:
         miss_acknowledge();
@@ -113,7 +116,7 @@ bool Link::read_port() {
         go_down(result);
         return false;
       case CanResult::empty:
-      case CanResult::full:
+      case CanResult::full:  // only a write has this result
         return true;
     }
   }
@@ -127,13 +130,14 @@ bool Link::write_port() {
     if (!offered_) return true;
     const CanResult result = port_->write(*offered_);
     if (result == CanResult::full) {
-      // Not every interface reports a missing acknowledge. Without a report, its queue just stays full.
+      // Not every interface reports a missing acknowledge. With some, the port just stays full. So a full
+      // port counts as a sign that acknowledges are missing.
       miss_acknowledge();
       return false;
     }
-    // The frame is dropped when the link is down.
+    // When the port has failed or has left the bus, the frame is dropped.
     if (result != CanResult::done) go_down(result);
-    // The port has room again, so somebody has acknowledged a frame.
+    // A port that was full can take a frame again only after somebody has acknowledged an earlier frame.
     if (was_refused) silence_.reset();
     offered_.reset();
   }
@@ -147,7 +151,8 @@ void Link::go_down(CanResult why) {
 void Link::miss_acknowledge() {
   const auto now = Clock::now();
   const milliseconds limit = acknowledge_limit_;
-  // When an acknowledge is missing again after a long time without trouble, a new silence begins.
+  // A silence is a span of time in which acknowledges are missing. When the last missing acknowledge is
+  // longer ago than the limit, a new silence begins.
   if (!silence_ || now - silence_->last > limit) silence_ = {now, now};
   silence_->last = now;
   if (now - silence_->first >= limit && !std::exchange(silence_->reported, true)) {

@@ -60,13 +60,15 @@ class Link {
  private:
   /// Runs on the link's thread until stop() is called.
   void serve();
-  /// Hands to the owner what has arrived. Returns false when the port has failed.
+  /// Hands to the owner what has arrived at the port. Returns false when the port has failed or has left the
+  /// bus.
   bool read_port();
-  /// Gives the queued frames to the port. Returns false when the port has no room for all of them.
+  /// Gives the frames in `queue_` to the port. Returns false when the port has no room for all of them.
   bool write_port();
-  /// Notes that the link is down, and reports that once.
+  /// Notes that the link is down, and tells the owner of that once.
   void go_down(CanResult why);
-  /// Notes that an acknowledge is missing just now. Reports that once when it has lasted for the limit.
+  /// To be called each time an acknowledge seems to be missing. When this has gone on for
+  /// `acknowledge_limit_`, the owner is told once.
   void miss_acknowledge();
 
   /// A span of time in which acknowledges are missing.
@@ -80,7 +82,7 @@ class Link {
   Guarded<Ring<CanFrame>> queue_;
   Shared<Status> status_ = Status::not_started;
   Shared<std::chrono::milliseconds> acknowledge_limit_ = std::chrono::milliseconds(1000);
-  // Only the link's thread uses these members while it runs.
+  // While the link's thread runs, only this thread uses these members.
   std::optional<CanFrame> offered_;  ///< taken out of `queue_`, but not yet taken by the port
   std::optional<Silence> silence_;   ///< none while no acknowledge is missing
 

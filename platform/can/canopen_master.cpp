@@ -52,8 +52,11 @@ Master::~Master() {
 }
 
 Status Master::start(const Settings& settings) {
+  // Only the heartbeat carries the master's own number. Without a heartbeat the number does not matter.
   if (settings.heartbeat.count() != 0 && !is_node(settings.node)) return Status::bad_argument;
   const std::scoped_lock starting(starting_);
+  // This ends all transfers, and lets no new one begin until the link has started. Without the link's thread
+  // nobody would end a transfer whose answer is overdue.
   forget_all();
   // The link's thread has to end before the members that it uses are changed.
   link_.stop();
@@ -72,8 +75,8 @@ bool Master::close() {
     forget_all();
     link_.close();
   }
-  // `starting_` is free again here, because the listener that is waited for may itself be about to call
-  // close().
+  // This call waits for the inbox's listener, which may itself be calling Master::close() at this moment. So
+  // `starting_` has to be free here, or the two calls would wait for each other.
   return inbox_.close();
 }
 
@@ -88,9 +91,12 @@ void Master::forget_all() {
 
 Status Master::add_node(int node, const Supervision& supervision) {
   const std::scoped_lock lock(mutex_);
+  // `unknown_node` only means that the node was not added before.
   if (const Status status = check(node); status != Status::ok && status != Status::unknown_node)
     return status;
   Node& entry = nodes_[node];
+  // By this event the caller of a transfer learns that the transfer is over. The event stays when the node is
+  // removed, so a node that is added again has it already.
   if (!entry.finished) entry.finished.emplace();
   entry.added = true;
   entry.watch = Watch(supervision);
@@ -130,8 +136,11 @@ Status Master::command(Command command, int node) {
   if (const Status status = link_.send(frame_of(network_management, message)); status != Status::ok)
     return status;
 
+  // The master watches no node until one command has started all nodes together, because before that the
+  // nodes are still being set up.
   if (for_all && command == Command::start) network_runs_ = true;
   const auto now = Clock::now();
+  // A node that was not added has no supervision, so no command makes the master watch it.
   for (Node& told : for_all ? std::span<Node>(nodes_) : std::span(&nodes_[node], 1)) {
     told.watch.commanded(command, network_runs_, now);
   }
@@ -150,7 +159,8 @@ void Master::supervise(int node, Clock::time_point now) {
     case Watch::Action::none:
       break;
     case Watch::Action::send_request:
-      // A request that cannot be sent counts like a request without an answer.
+      // A remote frame has no data. This one asks the node for its state, which is one byte. A request that
+      // cannot be sent counts like a request without an answer.
       static_cast<void>(link_.send({.id = error_control + node, .remote = true, .size = 1}));
       break;
     case Watch::Action::report_guarding:
@@ -232,7 +242,8 @@ TransferResult Master::run(int node, Transfer& transfer) {
   }
   // The transfer ends in any case. When an answer is overdue, the link's thread ends the transfer.
   asked.finished->wait();
-  // After any other failure than a refusal, an answer of the node may still be on its way.
+  // After any other failure than a refusal, an answer of the node may still be on its way. So the next
+  // transfer() first calls get_in_step(). Otherwise it could take that answer for its own.
   asked.out_of_step = asked.result.status != Status::ok && asked.result.status != Status::refused;
   return asked.result;
 }
@@ -249,6 +260,7 @@ void Master::advance(int node, const std::optional<Data>& message) {
     sent = link_.send(frame_of(object_request + node, *message));
     asked.answer_due = Clock::now() + answer_limit_.load();
   }
+  // A transfer that has a result keeps that result, even if its last message could not be sent.
   if (const auto& result = asked.transfer->result()) {
     finish(node, *result);
   } else if (sent != Status::ok) {
@@ -269,16 +281,17 @@ void Master::finish(int node, const TransferResult& result) {
 Status Master::define_pdo(int node, Direction direction, int number, int identifier, int size) {
   const std::scoped_lock lock(mutex_);
   if (const Status status = check(node); status != Status::ok) return status;
+  // `direction` is checked as well, because a caller of the CANopen library can pass any number for it.
   if (direction > Direction::to_node || !is_pdo(number) || identifier <= 0 ||
       identifier >= static_cast<int>(identifiers) || size < 1 || size > static_cast<int>(sizeof(Data))) {
     return Status::bad_argument;
   }
   if (direction == Direction::from_node) {
-    // Another node must not have the identifier. A PDO of the same node may have it: the new PDO then gets
-    // its messages.
+    // An identifier under which another node sends is refused. When the same node already sends another PDO
+    // under this identifier, the identifier stands for the new PDO from now on.
     const int owner = sources_[identifier].load().node;
     if (owner != 0 && owner != node) return Status::identifier_in_use;
-    forget_source(node, number);
+    forget_source(node, number);  // frees the identifier that this PDO had before
     sources_[identifier] = PdoSource{static_cast<std::uint8_t>(node), static_cast<std::uint8_t>(number)};
   }
   nodes_[node].pdos[static_cast<std::size_t>(direction)][number - 1] =
@@ -287,7 +300,8 @@ Status Master::define_pdo(int node, Direction direction, int number, int identif
 }
 
 void Master::forget_source(int node, int number) {
-  // The identifier stays in use when another PDO of the node has taken it over.
+  // The identifier stays in use when another PDO of the node has taken it over. A PDO that is not defined has
+  // the identifier 0, which define_pdo() gives to no PDO. So there is nothing to free then.
   Shared<PdoSource>& source = sources_[find_pdo(node, Direction::from_node, number).identifier];
   if (source.load().node == node && source.load().number == number) source = PdoSource{};
 }
@@ -306,14 +320,18 @@ Status Master::send_pdo(int node, int number, const Data& data) {
 Status Master::request_pdo(int node, int number) {
   const PdoDefinition pdo = find_pdo(node, Direction::from_node, number);
   if (pdo.identifier == 0) return Status::unknown_pdo;
+  // A remote frame has no data. It asks the node to send the message with this identifier and size.
   return link_.send({.id = pdo.identifier, .remote = true, .size = static_cast<std::uint8_t>(pdo.size)});
 }
 
 // These functions run on the link's thread.
 
+/// Sorts a frame from the bus by its identifier. Process data and sync messages go straight into the inbox.
+/// All other messages that matter to the master carry the number of their node in the identifier.
 void Master::on_frame(const CanFrame& frame) {
   if (frame.extended || frame.remote || frame.id >= identifiers) return;
-  // An identifier that was given to a PDO has no other meaning, whatever its value.
+  // An identifier that was given to a PDO has no other meaning, whatever its value. A PDO without a byte is
+  // dropped.
   if (const PdoSource source = sources_[frame.id]; source.node != 0) {
     if (frame.size != 0) inbox_.put(Pdo{source.node, source.number, frame.size, data_of(frame)});
     return;
@@ -341,6 +359,8 @@ void Master::on_fault(BusEvent::OfLink fault) {
   for (int node = 1; node <= last_node; ++node) finish(node, {.status = Status::link_down});
 }
 
+/// Sends the master's heartbeat when it is due, ends transfers whose node has not answered in time, and
+/// watches the nodes. The link calls this function every few milliseconds.
 void Master::on_tick(Clock::time_point now) {
   if (settings_.heartbeat.count() != 0 && now >= heartbeat_due_) {
     const std::uint8_t message[] = {static_cast<std::uint8_t>(NodeState::operational)};

@@ -17,11 +17,12 @@ using std::chrono::milliseconds;
 
 /// The speeds in bits per second, in the order of COP_InitInterface's `baud_code`.
 constexpr int bit_rates[] = {1'000'000, 800'000, 500'000, 250'000, 125'000};
-/// From this type of transmission on, process data are sent by themselves and not after a sync message.
+/// The lowest type of transmission with which a device sends process data by its own decision. With a lower
+/// type it waits for a sync message or a request.
 constexpr Byte first_event_driven_type = 254;
 
-/// Holds the one board while it is open. A call shares the board's master, so a release on another thread
-/// cannot destroy the master during the call.
+/// Holds the library's one board, which is the CAN port of the setting `can`, while the board is open. A call
+/// shares the board's master, so a release on another thread cannot destroy the master during the call.
 class BoardSlot {
  public:
   BoardSlot() = default;
@@ -29,13 +30,15 @@ class BoardSlot {
 
   /// Opens the board and gives it a number. Throws std::system_error when the CAN port cannot be had.
   Status open(Board& board) {
-    // The former master is destroyed after the lock is free, because that may wait for a callback.
+    // `before` keeps the former master alive until the lock is free again. The master's destructor may wait
+    // for a callback, and that callback may itself need the lock to open the board.
     Open before;
     const std::scoped_lock lock(opening_);
     before = open_.get();
     if (before.master && !before.released) return Status::board_in_use;
     auto master = std::make_shared<Master>(CanPort::open_or_throw());
-    // Each board gets a new number. So a late call for the former board does not reach this one.
+    // Each time the board is opened, it gets the next number from 1 to 0xffff. So a late call with the former
+    // number does nothing.
     board = static_cast<Board>(before.board % 0xffff + 1);
     open_.set({board, std::move(master)});
     return Status::ok;
@@ -51,9 +54,12 @@ class BoardSlot {
     const auto master = find(board);
     if (!master) return Status::not_started;
     // A callback that releases the board cannot wait for its own end. The master then stays here, so that a
-    // second release from elsewhere can wait for the callback.
+    // second release from elsewhere can wait for the callback. If no second release comes, the next open()
+    // replaces the master.
     const bool no_callback_runs = master->close();
     open_.with([&](Open& open) {
+      // During close() another thread may have released the board too, and opened it anew. `open` then stays
+      // as it is.
       if (open.board != board) return;
       open.released = true;
       if (no_callback_runs) open.master = nullptr;
@@ -65,7 +71,7 @@ class BoardSlot {
   /// The board that was opened last.
   struct Open {
     Board board = 0;                 ///< the board's number
-    std::shared_ptr<Master> master;  ///< null after a release, except after one by a callback
+    std::shared_ptr<Master> master;  ///< null after a release, unless a callback has released the board
     bool released = false;           ///< the board can be opened again
   };
 
@@ -82,7 +88,8 @@ Result result_of(Status status) {
   return static_cast<Result>(status);
 }
 
-/// Calls `call` with the board's master, and returns its status as a result of the library.
+/// Calls `call` with the board's master. The status that `call` returns becomes the result of the library's
+/// function. The result is `not_started` when there is no board with this number.
 template <class F>
 Result on(Board board, F call) {
   const auto master = slot().find(board);
@@ -95,7 +102,8 @@ void give(void* place, const T& value) {
   if (place) std::memcpy(place, &value, sizeof value);
 }
 
-/// Takes the next item out of one of the inbox's queues, and calls `take` with it.
+/// Takes the next item out of one of the master's queues of process data, emergencies, events and sync
+/// messages, and calls `take` with the item.
 template <class T, class F>
 Result from_queue(Board board, std::optional<T> (canopen::Inbox::*next)(), F take) {
   return on(board, [&](Master& master) {
@@ -105,8 +113,10 @@ Result from_queue(Board board, std::optional<T> (canopen::Inbox::*next)(), F tak
   });
 }
 
-// The functions of the library follow. cop_library.h tells what each does. `Ignored` stands for arguments
-// that only some generations have, and that are not used.
+// The functions of the library follow. cop_library.h tells more of each. `Ignored` stands for parameters that
+// are not used, and whose number depends on the generation of the library.
+
+/// COP_InitBoard: opens the CAN port and writes the handle of the board to `board`.
 template <class... Ignored>
 Result init_board(Board* board, Ignored...) {
   if (!board) return result_of(Status::bad_argument);
@@ -130,6 +140,8 @@ Result init_interface(Board board, Byte, Byte baud_code, Byte node, std::uint16_
   });
 }
 
+/// COP_DefineCallbacks: sets the functions that the library calls when a queue has got something, one for
+/// each of the four queues. A callback may be null.
 Result define_callbacks(Board board, Callback pdos, Callback emergencies, Callback events, Callback syncs) {
   return on(board, [&](Master& master) {
     // The numbers of the queues begin with 1.
@@ -141,6 +153,7 @@ Result define_callbacks(Board board, Callback pdos, Callback emergencies, Callba
   });
 }
 
+/// COP_SetSDOTimeOut and COP_SetCommTimeOut: hand the time-out to the function `set` of the master.
 template <void (Master::*set)(milliseconds)>
 Result set_time_out(Board board, std::uint16_t ms) {
   if (ms == 0) return result_of(Status::bad_argument);
@@ -150,6 +163,7 @@ Result set_time_out(Board board, std::uint16_t ms) {
   });
 }
 
+/// COP_GetStatus: tells whether the master has gone onto the bus, and whether it has lost the bus since.
 Result get_status(Board board, Byte* started, Byte* link_down) {
   return on(board, [&](Master& master) {
     const Status status = master.status();
@@ -177,6 +191,7 @@ Result command(Board board, Byte node) {
   return on(board, [&](Master& master) { return master.command(what, node); });
 }
 
+/// COP_GetNodeState: writes the last known state of a node to `state`.
 Result get_node_state(Board board, Byte node, Byte* state) {
   return on(board, [&](Master& master) {
     auto known = canopen::NodeState::unknown;
@@ -186,6 +201,7 @@ Result get_node_state(Board board, Byte node, Byte* state) {
   });
 }
 
+/// COP_WriteSDO: writes `size` bytes into an object of a node. The parameters without a name are not used.
 Result write_sdo(Board board, Byte node, Byte, Byte, std::uint16_t index, Byte sub_index, std::uint32_t size,
                  const void* data, std::uint32_t* abort_code) {
   if (!data) return result_of(Status::bad_argument);
@@ -196,6 +212,8 @@ Result write_sdo(Board board, Byte node, Byte, Byte, std::uint16_t index, Byte s
   });
 }
 
+/// COP_ReadSDO: reads an object of a node. `size` is first the size of the buffer `data`, and then the number
+/// of bytes read. The parameters without a name are not used.
 Result read_sdo(Board board, Byte node, Byte, Byte, std::uint16_t index, Byte sub_index, std::uint32_t* size,
                 void* data, std::uint32_t* abort_code) {
   if (!size || !data) return result_of(Status::bad_argument);
@@ -226,6 +244,7 @@ Result request_pdo(Board board, Byte node, Byte number) {
   return on(board, [&](Master& master) { return master.request_pdo(node, number); });
 }
 
+/// COP_ReadPDO: takes the oldest message of process data out of its queue.
 template <class... Ignored>
 Result read_pdo(Board board, Byte* node, Byte* number, Byte* size, void* data, Ignored...) {
   return from_queue(board, &canopen::Inbox::next_pdo, [&](const canopen::Pdo& pdo) {
@@ -236,6 +255,7 @@ Result read_pdo(Board board, Byte* node, Byte* number, Byte* size, void* data, I
   });
 }
 
+/// COP_GetEmergencyObj: takes the oldest emergency message of a node out of its queue.
 Result get_emergency(Board board, Byte* node, std::uint16_t* code, Byte* error_register, Byte* data) {
   return from_queue(board, &canopen::Inbox::next_emergency, [&](const canopen::Emergency& emergency) {
     give(node, emergency.node);
@@ -265,8 +285,8 @@ Module::Function named(const char* name, std::type_identity_t<F>* function) {
   return {name, reinterpret_cast<void*>(function)};
 }
 
-/// Returns one generation of the library. The type parameters are the functions whose arguments differ
-/// between the generations.
+/// Returns one generation of the library. The type parameters are the types of the three functions whose
+/// arguments differ between the generations. `has_status` is true when the generation has COP_GetStatus.
 template <class InitBoard, class ReadPDO, class CheckSync>
 Library library(const char* file_name, bool has_status) {
   Library made{file_name,

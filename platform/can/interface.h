@@ -13,9 +13,10 @@ namespace plat {
 /// cannot be had: with EBUSY when somebody else has exclusive access and this port wants it, too.
 [[nodiscard]] std::unique_ptr<CanPort> open_can_interface(const std::string& name, CanPort::Access access);
 
-/// Returns what an error frame of the system tells: `disturbed`, `unacknowledged`, `bus_off`, `overrun` when
-/// the controller itself has lost frames, or `done` when the controller is back on the bus. Returns `empty`
-/// when the error frame is no reason to do anything.
+/// Returns what an error frame means. By such frames the system tells a port of faults on the bus. The result
+/// is `disturbed`, `unacknowledged`, `bus_off`, `overrun` when the controller itself has lost frames, or
+/// `done` when the controller is back on the bus. It is `empty` when the error frame is no reason to do
+/// anything.
 [[nodiscard]] CanResult meaning_of_error_frame(const can_frame& system);
 
 }  // namespace plat

@@ -16,8 +16,8 @@ namespace plat {
 namespace {
 
 constexpr int most_processes = 16;
-/// How many bytes may wait in the connection to one process. They are enough for some hundred frames at
-/// least.
+/// How many bytes may wait in the connection to one process. The system may allow less, but usually still
+/// allows some hundred frames.
 constexpr int send_buffer_size = 1 << 20;
 
 static_assert(std::is_trivially_copyable_v<CanNeighbours::Message>,
@@ -76,8 +76,8 @@ CanNeighbours::CanNeighbours(const std::string& path)
 }
 
 CanNeighbours::~CanNeighbours() {
-  // The name is removed before the listener closes. Afterwards another process may already have taken the
-  // name.
+  // The name of this process's socket is removed before the listener closes. Once the listener is closed,
+  // another process may take the name, and the removal would then hit that process's socket.
   if (listener_) ::unlink(own_name_.c_str());
 }
 
@@ -93,9 +93,10 @@ void CanNeighbours::join() {
       add(std::move(socket));
       continue;
     }
-    // Nobody answers at the name of a process that was killed.
+    // A process that was killed has left its socket's file behind, and nobody answers there.
     const bool left_behind = errno == ECONNREFUSED;
-    // A process that stands still has no room for our connection. We join the bus without that process.
+    // EAGAIN: a process has this name, but it hangs and has no more room for new connections. We join the bus
+    // without that process.
     require(left_behind || errno == ENOENT || errno == EAGAIN, name);
     if (listener_ || errno == EAGAIN) continue;
     if (left_behind) ::unlink(name.c_str());
@@ -141,7 +142,8 @@ void CanNeighbours::watch(int descriptor) {
 void CanNeighbours::send(Message message) {
   for (Link& link : links_) {
     message.lost_before = link.lost;
-    // Also fails when the other process has left the bus. receive() notices that.
+    // The call fails when the other process has no room for the message. The call also fails when that
+    // process has left the bus, and receive() then ends the connection.
     link.lost = ::send(link.socket.get(), &message, sizeof message, MSG_NOSIGNAL) < 0;
   }
 }
@@ -152,7 +154,8 @@ void CanNeighbours::receive(const std::function<void(const Message&)>& deliver) 
     ssize_t size = 0;
     while ((size = ::recv(link.socket.get(), &message, sizeof message, 0)) == sizeof message)
       deliver(message);
-    // Only a connection that has just nothing more to read is kept.
+    // EAGAIN: there is nothing more to read for now, so the connection is kept. In all other cases the other
+    // process has left or the connection has failed.
     return size >= 0 || errno != EAGAIN;
   });
 }

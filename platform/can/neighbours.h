@@ -10,8 +10,8 @@
 namespace plat {
 
 /// The connections of this process to the other processes on a simulated CAN bus. Each process is connected
-/// to each other process, so the bus goes on whoever leaves it. The processes find each other by `path`:
-/// there lies a lock file, and beside it the processes' sockets "PATH.1", "PATH.2" and so on.
+/// to all others, so the bus goes on when any of them leaves. The processes find each other by `path`: there
+/// lies a lock file, and beside it the processes' sockets "PATH.1", "PATH.2" and so on.
 ///
 /// A wait for this object ends when admit() or receive() has something to do. The constructor may have to
 /// wait for another process that joins the bus at the same time. No other function waits. Only one thread at
@@ -24,7 +24,8 @@ class CanNeighbours : public Waitable {
   CanNeighbours(const CanNeighbours&) = delete;
   CanNeighbours& operator=(const CanNeighbours&) = delete;
 
-  /// Takes the bus's exclusive port for this process. Returns false when another process has it.
+  /// Takes the bus's exclusive port for this process. That port stands for the computer's own controller,
+  /// which has only one user at a time. Returns false when another process has the port.
   [[nodiscard]] bool reserve();
   /// Gives the exclusive port back.
   void release();
@@ -56,14 +57,14 @@ class CanNeighbours : public Waitable {
 
   /// Connects this process with all others on the bus, and opens a socket for processes that join later.
   void join();
-  /// Keeps a new connection.
+  /// Keeps a new connection to another process in `links_`.
   void add(Descriptor socket);
-  /// Lets `ready_` also wait for this descriptor.
+  /// Makes `ready_` readable whenever this descriptor is readable.
   void watch(int descriptor);
 
   const std::string path_;
   Descriptor lock_file_;
-  Descriptor ready_;      ///< readable while the listener or a connection is
+  Descriptor ready_;      ///< readable while the listener or a connection has something to read
   std::string own_name_;  ///< the path of this process's socket
   Descriptor listener_;   ///< takes the connections of processes that join later
   std::vector<Link> links_;

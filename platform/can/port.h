@@ -62,8 +62,8 @@ class CanPort : public Waitable {
   };
   /// Opens a port. Returns null when that fails, and `error` then tells why. The destructor closes the port.
   [[nodiscard]] static std::unique_ptr<CanPort> open(std::string& error, Access access = Access::exclusive);
-  /// Opens a port like open(), but throws std::system_error when that fails. The error is EBUSY when somebody
-  /// else has the exclusive port.
+  /// Opens a port like open(), but throws std::system_error when that fails. The error is EBUSY when the
+  /// exclusive port is wanted, but somebody else has it.
   [[nodiscard]] static std::unique_ptr<CanPort> open_or_throw(Access access = Access::exclusive);
 
   // These functions are to be called while the port is stopped. Those with a result return false when they
@@ -71,7 +71,8 @@ class CanPort : public Waitable {
 
   /// Sets the speed of the bus. A simulated bus takes any speed.
   [[nodiscard]] virtual bool set_bit_rate(int bits_per_second) = 0;
-  /// Sets how many frames can wait to be read and to be sent. Each queue has room for 1000 frames unless set.
+  /// Sets how many frames can wait to be read and to be sent. Without this call each queue has room for 1000
+  /// frames.
   void size_queues(std::size_t receive, std::size_t transmit);
   /// Lets the port receive only data frames with this short identifier. Without this call the port receives
   /// all frames.
@@ -89,8 +90,8 @@ class CanPort : public Waitable {
   /// Hands a frame over for sending. Returns `done`, `full`, `bus_off` or `error`.
   [[nodiscard]] virtual CanResult write(const CanFrame& frame) = 0;
 
-  /// These functions do the same as read() and write(). But while there is nothing to read, or no room for
-  /// the frame, they wait for up to `ms` milliseconds of real time.
+  /// read_within() and write_within() do the same as read() and write(). But while there is nothing to read,
+  /// or no room for the frame, they wait for up to `ms` milliseconds of real time.
   [[nodiscard]] CanResult read_within(CanFrame& frame, int ms);
   [[nodiscard]] CanResult write_within(const CanFrame& frame, int ms);
 
@@ -101,12 +102,13 @@ class CanPort : public Waitable {
   /// The value of `accepted_id_` while the port receives all frames.
   static constexpr std::uint32_t every_id = ~0u;
 
-  /// These functions keep what error_text() describes, and return the result for the caller. note_error()
-  /// takes an error number of the system, and note_fault() a fault of the bus.
+  /// note_error() and note_fault() store the failure that error_text() describes. note_error() takes an error
+  /// number of the system, and returns CanResult::error. note_fault() takes a fault of the bus, and returns
+  /// it.
   CanResult note_error(int number);
   CanResult note_fault(CanResult fault);
 
-  /// The capacities of the two queues, in frames.
+  /// The capacities, in frames, of the queue of frames to read and of the queue of frames to send.
   std::size_t receive_queue_ = 1000;
   std::size_t transmit_queue_ = 1000;
   std::uint32_t accepted_id_ = every_id;

@@ -11,7 +11,9 @@
 namespace plat {
 
 std::unique_ptr<FileStream> FileStream::open(std::string_view path, std::string_view mode) {
-  // A folder would open for reading, a pipe would wait, a device might act.
+  // Only regular files may be opened. A folder can be opened but not read, opening a pipe would wait for its
+  // other end, and opening a device might start something. A path at which there is nothing passes, because
+  // `mode` may ask for a new file.
   if (file_status(path) && !file_exists(path)) {
     errno = EACCES;
     return nullptr;
@@ -29,6 +31,7 @@ bool FileStream::close(std::unique_ptr<FileStream> stream) {
 
 std::size_t FileStream::read(void* destination, std::size_t count) {
   if (!is_text_) return std::fread(destination, 1, count, file_.get());
+  // In a text file each CR LF becomes LF. A CR that stands alone stays.
   std::size_t done = 0;
   for (int c; done < count && (c = std::getc(file_.get())) != EOF; ++done) {
     if (c == '\r') {
@@ -46,6 +49,8 @@ std::size_t FileStream::read(void* destination, std::size_t count) {
 
 std::size_t FileStream::write(const void* source, std::size_t count) {
   if (!is_text_) return std::fwrite(source, 1, count, file_.get());
+  // In a text file each LF is written as CR LF. The result counts the bytes of `source`, and so not these
+  // CRs.
   std::size_t done = 0;
   for (const char c : std::string_view(static_cast<const char*>(source), count)) {
     if (c == '\n' && std::putc('\r', file_.get()) == EOF) break;
@@ -77,6 +82,7 @@ std::optional<FileTimes> FileStream::times() const {
   if (statx(fileno(file_.get()), "", AT_EMPTY_PATH, STATX_BTIME | STATX_MTIME | STATX_ATIME, &status) != 0) {
     return std::nullopt;
   }
+  // Where the drive does not note when a file was made, the time of the last write is returned instead.
   const statx_timestamp& created = status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime;
   return FileTimes{created.tv_sec, status.stx_mtime.tv_sec, status.stx_atime.tv_sec};
 }

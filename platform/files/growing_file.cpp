@@ -27,15 +27,16 @@ std::unique_ptr<GrowingFile> GrowingFile::open(std::string_view path, int flags)
 }
 
 bool GrowingFile::append(std::string_view text) {
-  // Written at its place and not simply at the end: a thread that stands still may have written the same text
-  // without having counted it yet.
+  // The text is written at `size_`, and not simply at the end of the file. A crash may have stopped a thread
+  // in this function after it had written its text, but before it counted the text in `size_`. The thread
+  // that reports the crash then writes this text again, over the first one, so it does not appear twice.
   const std::int64_t begin = size_;
   std::int64_t end = begin;
   while (!text.empty()) {
     const ssize_t written = ::pwrite(file_.get(), text.data(), text.size(), end);
     if (written < 0 && errno == EINTR) continue;
     if (written <= 0) {
-      std::ignore = ::ftruncate(file_.get(), begin);
+      std::ignore = ::ftruncate(file_.get(), begin);  // a part of the text may be in the file
       return false;
     }
     end += written;

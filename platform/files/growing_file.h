@@ -9,18 +9,19 @@
 
 namespace plat {
 
-/// A file that grows at its end, one whole piece of text after the other. One thread at a time appends. That
-/// takes no lock and no memory, so a crash report can go on where another thread stands still.
+/// A file that grows at its end, one whole piece of text after the other, such as a log. Only one thread at a
+/// time may append. Appending takes no lock and allocates no memory. So after a crash another thread can
+/// write the report into the file, even if the crash has stopped a thread in the middle of append().
 class GrowingFile {
  public:
-  /// A new file; null when it cannot be made or the name is taken.
+  /// Makes a new file. Returns null when the name is taken or the file cannot be made.
   [[nodiscard]] static std::unique_ptr<GrowingFile> create(std::string_view path);
-  /// The file of that name, made when it is missing; null when that fails.
+  /// Opens the file, or makes it when it is missing. Returns null when that fails.
   [[nodiscard]] static std::unique_ptr<GrowingFile> open(std::string_view path);
 
-  /// Adds the text whole or not at all.
+  /// Appends the whole text and returns true. When that fails, appends nothing and returns false.
   [[nodiscard]] bool append(std::string_view text);
-  /// Bytes on disk.
+  /// Returns the length of the file in bytes. Any thread may call.
   [[nodiscard]] std::int64_t size() const { return size_; }
 
  private:

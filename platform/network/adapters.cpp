@@ -14,7 +14,7 @@ namespace {
 
 constexpr const char* interfaces_folder = "/sys/class/net/";
 
-/// None when the interface does not exist.
+/// Returns the MAC address of a network interface, or nothing when the interface does not exist.
 std::optional<std::uint64_t> hardware_address(const std::string& interface) {
   std::ifstream file(interfaces_folder + interface + "/address");
   std::uint64_t address = 0;
@@ -31,13 +31,16 @@ bool is_address(std::string_view text) {
   return Endpoint::parse(std::string(text), 0).has_value();
 }
 
-/// How many bits of an address are the network's; none when they are not the first ones.
+/// Returns how many bits of an address belong to the network, such as 24 for the mask "255.255.255.0".
+/// Returns nothing for a text that is no mask. In a mask the bits that are 1 come first, and there is at
+/// least one of them.
 std::optional<int> prefix_length(std::string_view mask) {
   const std::uint32_t bits = Endpoint::parse(std::string(mask), 0).value_or(Endpoint{}).address;
   if (bits == 0 || std::countl_one(bits) != std::popcount(bits)) return std::nullopt;
   return std::popcount(bits);
 }
 
+/// Runs the commands in this order. Stops at the first one that fails, and returns false.
 bool run_all(const std::vector<std::vector<std::string>>& commands) {
   for (const auto& command : commands)
     if (!run(command).succeeded()) return false;
@@ -68,7 +71,8 @@ bool set_adapter_address(const Adapter& adapter, std::string_view address, std::
                          std::string_view gateway) {
   if (!setting_is_on("panel_computer")) return false;
   const std::string& interface = adapter.interface;
-  // A fresh start of the interface drops a fixed address, which a mere renewal would keep.
+  // "reconfigure" also drops a fixed address that the interface had before. The command "renew" would keep
+  // it.
   if (address == "dhcp") return run_all({{"networkctl", "reconfigure", interface}});
 
   const auto prefix = prefix_length(mask);
@@ -78,7 +82,8 @@ bool set_adapter_address(const Adapter& adapter, std::string_view address, std::
       {"ip", "address", "add", std::string(address) + "/" + std::to_string(*prefix), "dev", interface},
       {"ip", "link", "set", "dev", interface, "up"},
   };
-  // This route comes after the computer's others, which it must not replace.
+  // The computer may have a default route through another interface, which must stay in use. So the new
+  // default route gets a high metric, because the system prefers routes with a lower metric.
   if (!gateway.empty())
     commands.push_back({"ip", "route", "replace", "default", "via", std::string(gateway), "dev", interface,
                         "metric", "2000"});

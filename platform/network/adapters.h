@@ -6,23 +6,27 @@
 #include <string_view>
 #include <vector>
 
-/// Network adapters under the names that the program knows them by. Any thread may call.
+/// Network adapters under the names that the program knows them by, such as "DataPort". The setting
+/// "adapter.NAME" tells which network interface of this computer plays the adapter. Any thread may call.
 namespace plat {
 
-/// A network adapter. The setting "adapter.NAME" tells its interface.
 struct Adapter {
   std::string name;
-  std::string interface;
-  std::uint64_t hardware_address = 0;  ///< 48 bits, first byte highest
+  std::string interface;               ///< the system's name for the network interface, such as "enp2s0"
+  std::uint64_t hardware_address = 0;  ///< the 48 bits of the MAC address, first byte highest
 };
 
-/// The adapters whose interfaces are present, by name. None when the system does not show its interfaces.
+/// Returns the adapters whose interfaces are present, sorted by name. Returns nothing when the system does
+/// not show its interfaces.
 [[nodiscard]] std::optional<std::vector<Adapter>> list_adapters();
-/// The first adapter of that name; a trailing '*' makes it the beginning of a name.
+/// Returns the adapter of that name, if its interface is present. With a '*' at its end, `name` is only the
+/// beginning of a name, and the first adapter that fits is returned.
 [[nodiscard]] std::optional<Adapter> find_adapter(std::string_view name);
 
-/// Gives the adapter a fixed address, or one from the network's server for the address "dhcp". False when
-/// the system refused; always refused unless the setting `panel_computer` is on.
+/// Gives the adapter a fixed address. For the address "dhcp" the adapter asks the network's DHCP server for
+/// one. `gateway` may be empty. A fixed address is lost at the computer's next start. Returns false when an
+/// argument is no address or the system refuses. Unless the setting `panel_computer` is on, this function
+/// changes nothing and returns false.
 [[nodiscard]] bool set_adapter_address(const Adapter& adapter, std::string_view address,
                                        std::string_view mask, std::string_view gateway);
 

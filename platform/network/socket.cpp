@@ -19,18 +19,21 @@ namespace plat {
 
 namespace {
 
-/// A waiting call looks this often whether its time-out was changed. Calls without a time-out look less
-/// often, as they are many, and seldom get one.
+/// Milliseconds after which a waiting call looks whether another thread has changed its time-out.
 constexpr int recheck_ms = 100;
+/// Milliseconds after which a waiting call without a time-out looks whether another thread has set a
+/// time-out. Such calls look less often, because there are many of them, and they seldom get a time-out.
 constexpr int recheck_unlimited_ms = 2000;
-/// How long an accepting thread lets a lack of descriptors or memory pass before it tries again.
+/// Milliseconds for which TcpListener::accept() pauses when the system lacks descriptors or memory.
 constexpr int shortage_pause_ms = 100;
 
-/// When nothing moves on a connection, the peer is asked after so many seconds whether it is still there, and
-/// then again at this interval. The connection ends after nine questions without an answer.
+/// Seconds without any data after which the system asks the peer whether it is still there.
 constexpr int keep_alive_idle_s = 60;
+/// Seconds after which the system asks the peer once more when there was no answer. The system ends the
+/// connection after nine questions without an answer. That number is the system's default.
 constexpr int keep_alive_interval_s = 10;
 
+/// The number that this system gives to an error, and the number that Windows gives to the same error.
 struct ErrorNumber {
   int system;
   int reported;
@@ -59,8 +62,9 @@ constexpr ErrorNumber error_numbers[] = {
     {EHOSTDOWN, 10064},
     {EHOSTUNREACH, 10065},
 };
-constexpr int error_system_call_failed = 10107;
+constexpr int error_system_call_failed = 10107;  ///< reported for all errors that are not in the table
 
+/// Returns the number by which callers and operators know an error of this system.
 int reported_error(int system) {
   const auto* const found = std::ranges::find(error_numbers, system, &ErrorNumber::system);
   return found == std::end(error_numbers) ? error_system_call_failed : found->reported;
@@ -82,6 +86,8 @@ Endpoint from_system(const sockaddr_in& address) {
   return {ntohl(address.sin_addr.s_addr), ntohs(address.sin_port)};
 }
 
+/// Returns an end of the socket's connection: the own end when `ask` is ::getsockname, the peer's when it is
+/// ::getpeername. Returns an empty Endpoint when the socket has no such end.
 Endpoint ask_endpoint(int descriptor, decltype(&getsockname) ask) {
   sockaddr_in address{};
   socklen_t size = sizeof address;
@@ -93,7 +99,8 @@ bool set_option(int descriptor, int level, int option, int value) {
   return ::setsockopt(descriptor, level, option, &value, sizeof value) == 0;
 }
 
-/// Where servers are reached. A damaged setting must not open them to everybody: it gives none.
+/// Returns the address at which the program's servers have to listen. Returns nothing when the setting
+/// "listen" is no address, because a damaged setting must not open the servers to everybody.
 std::optional<Endpoint> server_endpoint(int port) {
   return Endpoint::parse(setting("listen", "0.0.0.0"), port);
 }
@@ -119,6 +126,7 @@ Socket::Socket(Descriptor descriptor) : descriptor_(std::move(descriptor)), open
 void Socket::close() {
   const std::scoped_lock lock(replacing_);
   closed_ = true;
+  // shutdown() wakes the threads that wait on the socket.
   if (open_.exchange(false)) ::shutdown(descriptor_.get(), SHUT_RDWR);
 }
 
@@ -151,9 +159,15 @@ Transfer Socket::wait_ready(short events, const std::atomic<int>& timeout_ms) co
   using std::chrono::steady_clock;
   const auto begin = steady_clock::now();
   while (open_) {
+    // The time-out is read anew in each turn, because another thread may have changed it.
     const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - begin);
+    // Outside tests real_time_patience() is 1. In a test a busy computer may stall the peer, so time-outs can
+    // be longer.
     const int limit = timeout_ms * real_time_patience();
+    // `left` is what remains of the time-out. Without a limit it is never 0, so the wait goes on.
     const auto left = limit > 0 ? std::max<std::int64_t>(limit - waited.count(), 0) : recheck_unlimited_ms;
+    // Each turn ends after `pause` at the latest, so that a changed time-out is noticed. A call of close()
+    // ends the turn at once. There are many waits without a limit, so their turns are longer.
     const auto pause = limit > 0 ? std::min<std::int64_t>(left, recheck_ms) : recheck_unlimited_ms;
     pollfd item{descriptor_.get(), events, 0};
     const int ready = ::poll(&item, 1, static_cast<int>(pause));
@@ -171,7 +185,7 @@ TransferResult Socket::transfer(short events, const std::atomic<int>& timeout_ms
     if (moved >= 0) return {Transfer::data, static_cast<std::size_t>(moved)};
     if (error == EINTR) continue;
     if (error != EAGAIN) {
-      // What another thread's close() made fail is no error.
+      // When another thread has closed the socket, the call has failed for that reason, which is no error.
       if (!open_) break;
       return {Transfer::error, 0, reported_error(error)};
     }
@@ -190,6 +204,8 @@ int TcpSocket::connect(const Endpoint& peer, int ms) {
   if (::connect(descriptor_.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
     error = errno;
   }
+  // The socket itself never waits. An attempt that takes time goes on while this thread waits for its end,
+  // and SO_ERROR then tells the result.
   if (error == EINPROGRESS) {
     const std::atomic<int> limit = ms;
     if (wait_ready(POLLOUT, limit) == Transfer::timed_out) {
@@ -199,10 +215,10 @@ int TcpSocket::connect(const Endpoint& peer, int ms) {
       ::getsockopt(descriptor_.get(), SOL_SOCKET, SO_ERROR, &error, &size);
     }
   }
-  // While nobody listens at a port of this computer, the system may choose that very port as ours and
-  // connect the socket with itself. The peer could then never take its port.
+  // When nobody listens at a port of this computer, the system may choose that very port as this socket's
+  // own, and connect the socket with itself. That has to fail, or the peer could never open its port.
   if (error == 0 && local_endpoint() == this->peer()) error = ECONNREFUSED;
-  if (!open_) error = EINTR;
+  if (!open_) error = EINTR;  // another thread has called close()
 
   if (error == 0) return 0;
   abandon();
@@ -210,6 +226,8 @@ int TcpSocket::connect(const Endpoint& peer, int ms) {
 }
 
 TransferResult TcpSocket::receive(std::span<std::byte> buffer) {
+  // With an empty buffer the system would return 0 bytes, which otherwise means that the peer has ended the
+  // connection.
   if (buffer.empty()) return {Transfer::data};
   const TransferResult result = transfer(POLLIN, receive_timeout_, [&] {
     return ::recv(descriptor_.get(), buffer.data(), buffer.size(), MSG_DONTWAIT);
@@ -246,7 +264,7 @@ bool TcpSocket::set_no_delay(bool on) {
 }
 
 bool TcpSocket::set_keep_alive(bool on) {
-  // By itself the system notices after two hours that a peer has vanished.
+  // Without these two times the system would ask a silent peer only after two hours.
   const int socket = descriptor_.get();
   return set_option(socket, SOL_SOCKET, SO_KEEPALIVE, on) &&
          set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, keep_alive_idle_s) &&
@@ -270,6 +288,7 @@ TcpListener::Failure TcpListener::listen(int port, int backlog) {
 }
 
 std::string listen_obstacle(int port) {
+  // errno stays 0 when the setting is no address, because then the system is not asked for the port.
   errno = 0;
   if (TcpListener().listen(port, 1) == TcpListener::Failure::none) return {};
   return errno != 0 ? std::strerror(errno) : "the setting \"listen\" is no address";
@@ -277,7 +296,8 @@ std::string listen_obstacle(int port) {
 
 TcpListener::Failure TcpListener::listen(const Endpoint& own, int backlog) {
   if (open(SOCK_STREAM) != 0) return Failure::socket;
-  // A restarted program gets its port although old connections are still fading.
+  // After a restart, connections of the program's last run may still be closing. This option lets the program
+  // open the port all the same.
   set_option(descriptor_.get(), SOL_SOCKET, SO_REUSEADDR, 1);
   if (!bind(own)) {
     abandon();
@@ -296,8 +316,10 @@ std::unique_ptr<TcpSocket> TcpListener::accept() {
     if (connection) return std::make_unique<TcpSocket>(std::move(connection));
 
     if (errno == EAGAIN) {
+      // However this wait ends, the loop looks for a connection again, unless the listener is closed.
       static_cast<void>(wait_ready(POLLIN, receive_timeout_));
     } else if (errno != ECONNABORTED && errno != EINTR) {
+      // The system may lack descriptors or memory for a moment, so the thread pauses before it tries again.
       ::poll(nullptr, 0, shortage_pause_ms);
     }
   }

@@ -16,11 +16,13 @@ namespace plat {
 
 namespace {
 
+/// The addresses of a module's functions, by their names.
 using Functions = std::map<std::string, void*, std::less<>>;
 
-/// The modules that are part of the program, by their names in lower case.
+/// The modules that are built into the program, by their file names in lower case.
 using Modules = std::map<std::string, Functions>;
 
+/// Returns the modules that are built in from the start.
 Modules own_modules() {
   Modules modules;
   for (const auto& [file_name, functions] : cop::libraries()) {
@@ -34,6 +36,9 @@ Guarded<Modules>& builtin_modules() {
   return modules;
 }
 
+/// An opened module whose functions are built into the program. The object has its own copy of the table of
+/// these functions, so it stays usable when add_builtin() or remove_builtin() changes the list of built-in
+/// modules.
 class BuiltinModule : public Module {
  public:
   explicit BuiltinModule(Functions functions) : functions_(std::move(functions)) {}
@@ -47,6 +52,7 @@ class BuiltinModule : public Module {
   Functions functions_;
 };
 
+/// A module that is a library file.
 class SharedObject : public Module {
  public:
   explicit SharedObject(void* library) : library_(library) {}
@@ -74,7 +80,8 @@ std::unique_ptr<Module> Module::open(std::string_view file_name) {
 }
 
 std::unique_ptr<Module> Module::open_path(std::string_view path) {
-  // The system would search for a bare name, and take an empty one for the program itself.
+  // The system gets only an absolute path. It would look for a bare name in its own folders, and take an
+  // empty name for the program itself.
   std::error_code no_path;
   const std::filesystem::path file = std::filesystem::absolute(host_path(path), no_path);
   if (file.empty()) return nullptr;

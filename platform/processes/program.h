@@ -14,24 +14,32 @@ namespace plat {
 /// The arguments that main received, without the program's name.
 [[nodiscard]] std::vector<std::string> program_arguments();
 
-/// Asks whoever started the program to start it again.
+/// A process that ends with this exit code asks whoever has started it to start the program again.
 inline constexpr int exit_code_for_restart = 3;
 
-/// Replaces this process by a new one of the same program with the same arguments. Single-instance locks are
-/// released and no descriptor is inherited. Returns only when that failed. With the host setting `supervised`
-/// somebody else starts the new one, and this one only ends with exit_code_for_restart.
+/// Starts the program anew in this process, with the same arguments. The new program inherits no open file
+/// but the standard streams, and has to take the InstanceLock again. Returns only when the new program could
+/// not be started.
+///
+/// With the host setting `supervised` somebody else starts the program again, so this call only ends the
+/// process with exit_code_for_restart.
 void restart_self();
-/// Like restart_self(), for a program that has failed: the new process has the given arguments and keeps the
-/// single-instance lock, and the setting `supervised` does not count. `arguments` begin with the program's
-/// name and end with null. Takes no memory.
+/// Starts the program anew in this process, with other arguments. It serves a program that has failed and
+/// goes on as its own crash screen. Unlike restart_self(), this call keeps the InstanceLock and ignores the
+/// setting `supervised`. Returns only when it has failed.
+///
+/// `arguments` begin with the program's name and end with null. They are a plain array, so that the caller
+/// needs no memory from a heap that the failure may have damaged.
 void become(const char* const arguments[]);
-/// Reaps the children that ran on when the program restarted itself, as they are still its own. To be called
-/// in main before it starts any child or thread.
+/// Waits in the background for the end of the child processes that were started before the program restarted
+/// itself. They are still children of this process, and the system keeps what is left of a child until its
+/// parent has waited for its end. To be called in main before it starts any child or thread.
 void adopt_children();
-/// Ends the process at once; no exit functions run.
+/// Ends the process at once. No exit functions and no destructors run.
 [[noreturn]] void exit_now(int code);
 
-/// Held by the first process of a program file, until that process ends.
+/// A lock by which a process finds out whether the same program file already runs in another process. The
+/// first process gets the lock, and holds it until this object or the process ends.
 class InstanceLock {
  public:
   InstanceLock();
@@ -47,9 +55,12 @@ class InstanceLock {
   bool first_ = false;
 };
 
-/// A request to end the program from outside: SIGTERM, SIGINT, or SIGHUP when its terminal has gone. Once
-/// this was called, such a signal sets the event instead of ending the process. A SIGHUP that was ignored
-/// before, as by nohup, stays ignored. To be called in main before other threads start.
+/// Returns an event that is set when somebody asks the program to end, by SIGTERM or SIGINT, or by SIGHUP
+/// because its terminal has closed. From this call on, these signals only set the event and no longer end the
+/// process. A program that was started to ignore SIGHUP, as nohup does it, goes on ignoring it.
+///
+/// To be called in main before other threads start. Otherwise such a signal could still end the process while
+/// these threads are at work.
 [[nodiscard]] Event& termination_request();
 
 }  // namespace plat

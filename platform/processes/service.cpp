@@ -11,9 +11,11 @@ namespace plat {
 
 namespace {
 
+/// The beginning of the setting for a service that is a plain process. The name of the executable follows.
 constexpr std::string_view process_prefix = "process:";
 
-/// The service manager's words. A unit that failed, or waits for its condition, is stopped.
+/// The lines in which the service manager tells a service's state, and what they mean here. In any other
+/// state, such as "failed", the service counts as stopped.
 constexpr std::array<std::pair<std::string_view, ServiceState>, 5> states = {{
     {"\nActiveState=active\n", ServiceState::running},
     {"\nActiveState=reloading\n", ServiceState::running},
@@ -22,6 +24,8 @@ constexpr std::array<std::pair<std::string_view, ServiceState>, 5> states = {{
     {"\nActiveState=deactivating\n", ServiceState::stop_pending},
 }};
 
+/// Runs the tool of the service manager, systemd, with these arguments. Adds what the tool writes to
+/// `answer`.
 RunResult ask_manager(std::vector<std::string> request, std::string& answer) {
   constexpr int limit_ms = 30'000;
   RunOptions options;
@@ -30,9 +34,11 @@ RunResult ask_manager(std::vector<std::string> request, std::string& answer) {
   return run(request, options, limit_ms);
 }
 
-/// Asks for a change that goes on after the answer.
+/// Asks the service manager to "start" or "stop" a service, and does not wait until that is done. `unit` is
+/// the name by which systemd knows the service. Returns 0, error_service_does_not_exist, or
+/// error_access_denied for any other failure.
 int request_change(const char* verb, const std::string& unit) {
-  constexpr int exit_not_installed = 5;
+  constexpr int exit_not_installed = 5;  // the tool's exit code for a unit that does not exist
   std::string ignored;
   const RunResult result = ask_manager({"--no-block", verb, "--", unit}, ignored);
   if (result.succeeded()) return 0;
@@ -51,6 +57,7 @@ int Service::query(ServiceState& state) const {
     return 0;
   }
 
+  // Each line of the answer is looked for with the line ends around it. So the answer begins with a line end.
   std::string answer = "\n";
   const RunResult result =
       ask_manager({"show", "--property=LoadState", "--property=ActiveState", "--", target_}, answer);
@@ -62,6 +69,8 @@ int Service::query(ServiceState& state) const {
     state = meaning;
     return 0;
   }
+  // A unit that still runs counts as running, even if its configuration has become faulty meanwhile. So the
+  // faults of the configuration come after the states.
   if (says("\nLoadState=bad-setting\n") || says("\nLoadState=error\n"))
     return error_service_bad_configuration;
   if (!says("\nActiveState=")) return error_service_state_unknown;

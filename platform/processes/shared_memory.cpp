@@ -19,17 +19,19 @@ namespace {
 
 constexpr mode_t owner_and_group = 0660;
 
+/// Returns the name by which the system knows an area.
 std::string system_name(std::string_view name) {
   return "/" + setting("shared_memory_prefix") + std::string(name);
 }
 
+/// Returns the error of shared_memory.h that stands for an error number of the system.
 int reported_error(int system) {
   switch (system) {
     case ENOENT:
       return error_area_not_found;
     case EACCES:
     case EPERM:
-    case ELOOP:
+    case ELOOP:  // a link stands in the place of the area, and the system does not follow it
       return error_area_not_permitted;
     case EINVAL:
     case ENAMETOOLONG:
@@ -39,15 +41,21 @@ int reported_error(int system) {
   }
 }
 
-/// Whoever made an area can write it whatever its mode, so it must be one of us.
+/// Returns true when no stranger can write the area: it belongs to our user, to root or to one of our groups,
+/// and all others may not write it. The owner matters, because whoever owns an area can always give himself
+/// the right to write it. The owner of an area that belongs to one of our groups is no stranger, because
+/// users can give their files only to groups of which they are members.
 bool is_closed_to_strangers(const struct stat& area) {
   const bool is_ours = area.st_uid == ::geteuid() || area.st_uid == 0 || area.st_gid == ::getegid() ||
                        ::group_member(area.st_gid) != 0;
   return is_ours && (area.st_mode & S_IWOTH) == 0;
 }
 
+/// Keeps these bytes in memory. Returns false when the process may not lock that much.
 bool lock(std::span<std::byte> bytes) {
   if (::mlock(bytes.data(), bytes.size()) == 0) return true;
+  // The process may have reached its limit of locked memory. It may raise this limit itself, up to the
+  // greatest one that the system allows it.
   rlimit limit{};
   if (::getrlimit(RLIMIT_MEMLOCK, &limit) != 0) return false;
   limit.rlim_cur = limit.rlim_max;
@@ -63,21 +71,25 @@ int SharedMemory::open(std::string_view name, std::size_t least_size) {
   if (!area || ::fstat(area.get(), &status) != 0) return reported_error(errno);
   if (!is_closed_to_strangers(status)) return error_area_not_permitted;
   const auto size = static_cast<std::size_t>(status.st_size);
+  // An area without a size counts as missing, because whoever has made it has not finished it.
   if (size == 0) return error_area_not_found;
   return size >= least_size ? map(area.get(), size) : error_area_too_small;
 }
 
 int SharedMemory::open_or_create(std::string_view name, std::size_t size) {
   if (const int error = open(name, size); error != error_area_not_found) return error;
-  // The area is missing, or it has no size yet: whoever was making it is doing so right now, or was killed.
+  // The area is missing or has no size yet. In the second case another program is making it right now, or was
+  // killed while it did. In both cases this program gives the area its size.
   const Descriptor area(::shm_open(system_name(name).c_str(), O_RDWR | O_CREAT, owner_and_group));
   if (!area) return reported_error(errno);
-  // The umask may have changed the mode. The pages are allocated now, as pages that are only promised could
-  // be missing when they are written.
+  // The umask may have taken rights away from the new area, so they are set again. The memory is allocated
+  // now. Otherwise it could be missing later, when somebody writes to the area.
   const int error = ::fchmod(area.get(), owner_and_group) != 0
                         ? errno
                         : ::posix_fallocate(area.get(), 0, static_cast<off_t>(size));
   if (error == 0) return open(name, size);
+  // An area that has not got its memory is of no use to anybody, so it is removed. The system allows that
+  // only to the area's owner and to root.
   remove(name);
   return reported_error(error);
 }

@@ -36,7 +36,7 @@ bool Mutex::try_lock_for(int ms) {
   end.tv_nsec = ns % 1'000'000'000;
   if (pthread_mutex_clocklock(&mutex_, CLOCK_MONOTONIC, &end) != 0) return false;
 #ifdef __SANITIZE_THREAD__
-  // The one way to lock that the sanitizer does not see by itself.
+  // The thread sanitizer sees all other ways of locking by itself, but has to be told of this one.
   __tsan_mutex_pre_lock(&mutex_, __tsan_mutex_try_lock);
   __tsan_mutex_post_lock(&mutex_, __tsan_mutex_try_lock, 0);
 #endif

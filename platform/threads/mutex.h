@@ -4,8 +4,10 @@
 
 namespace plat {
 
-/// A lock that the automation cycle may meet: while a thread of higher priority waits for it, its holder
-/// runs at that priority. Works with std::scoped_lock and std::unique_lock.
+/// A lock that the automation cycle may share with slower threads. While a thread of higher priority waits
+/// for the lock, the thread that holds it runs at that priority too. So no thread of a priority between the
+/// two can delay the holder, and with it the thread that waits. Works with std::scoped_lock and
+/// std::unique_lock.
 class Mutex {
  public:
   Mutex();
@@ -15,7 +17,8 @@ class Mutex {
 
   void lock();
   [[nodiscard]] bool try_lock();
-  /// Waits `ms` milliseconds of real time at most.
+  /// Waits for the lock, `ms` milliseconds of real time at most. Returns true when this thread then holds the
+  /// lock.
   [[nodiscard]] bool try_lock_for(int ms);
   void unlock();
 

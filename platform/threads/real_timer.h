@@ -6,8 +6,9 @@
 
 namespace plat {
 
-/// Ready one period of real time after it was made or last taken, whatever a test does to the clock: for the
-/// times of a protocol, whose peer knows nothing of that clock. For one thread.
+/// A timer that is ready one period after it was made, and again one period after each successful take(). It
+/// runs on real time, even while a test moves the program's clock. So it serves the time-outs of protocols,
+/// whose other side knows nothing of the test's clock. Only one thread may use a timer.
 class RealTimer : public Waitable {
  public:
   explicit RealTimer(std::chrono::milliseconds period) : period_(period) {}

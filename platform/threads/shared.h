@@ -10,9 +10,9 @@
 
 namespace plat {
 
-/// A word that several threads read and write, at a fixed address to which parameters, shared variables
-/// and driver channels can be bound. It reads and writes like a plain variable; no order is promised
-/// between two such words.
+/// A word that several threads read and write. It stays at a fixed address, so parameters, shared variables
+/// and driver channels can be bound to it. In an expression it behaves like a plain variable. When a thread
+/// changes two such words, another thread may see the second change before the first.
 template <class T>
 class Shared {
   static_assert(std::atomic<T>::is_always_lock_free);
@@ -34,15 +34,17 @@ class Shared {
 
   [[nodiscard]] T load() const { return value_.load(std::memory_order_relaxed); }
 
-  /// Stores `value` and returns what was there.
+  /// Stores `value` and returns the value before.
   T exchange(T value) { return value_.exchange(value, std::memory_order_relaxed); }
 
-  /// Stores `value` if the word holds `expected`; else `expected` becomes what the word holds.
+  /// Stores `value` and returns true if the word holds `expected`. Otherwise returns false and writes what
+  /// the word holds to `expected`.
   [[nodiscard]] bool compare_exchange(T& expected, T value) requires std::integral<T> || std::is_enum_v<T> {
     return value_.compare_exchange_strong(expected, value, std::memory_order_relaxed);
   }
 
-  /// Change a word that has several writers; return the value before.
+  // These three change a word in one step, so that no change by another thread gets lost. They return the
+  // value before.
   T fetch_or(T bits) requires std::integral<T> { return value_.fetch_or(bits, std::memory_order_relaxed); }
   T fetch_and(T bits) requires std::integral<T> { return value_.fetch_and(bits, std::memory_order_relaxed); }
   T fetch_add(T step) requires std::integral<T> { return value_.fetch_add(step, std::memory_order_relaxed); }
@@ -51,8 +53,9 @@ class Shared {
   std::atomic<T> value_;
 };
 
-/// A text or record that several threads copy in and out under a small lock of its own. The automation cycle
-/// may be one of them: whoever holds the lock runs at its priority then.
+/// A text or record that several threads read and write as a whole. It has a lock of its own, which is held
+/// only while the value is copied or changed. The automation cycle may use it too, because its lock is a
+/// Mutex.
 template <class T>
 class Guarded {
  public:
@@ -65,10 +68,12 @@ class Guarded {
   }
   void set(T value) {
     const std::scoped_lock lock(mutex_);
+    // The old value is destroyed with the parameter, when the lock is free again.
     std::swap(value_, value);
   }
 
-  /// Runs `change` on the value under the lock and returns its result. `change` calls nothing that locks.
+  /// Calls `change` with the value while the lock is held, and returns what `change` returns. `change` must
+  /// not call anything that takes a lock.
   template <class F>
   auto with(F&& change) {
     const std::scoped_lock lock(mutex_);

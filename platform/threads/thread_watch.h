@@ -8,19 +8,22 @@
 
 namespace plat {
 
-/// Tells whoever moves a test's clock whether the other threads of the program have caught up with it. For
-/// one thread at a time.
+/// Tells whether all other threads of the program sleep. Whoever moves a test's clock then knows that they
+/// have done all that was due until now. Only one thread at a time may use a watch.
 class ThreadWatch {
  public:
-  /// False while another thread runs, or waits for a processor or the disk. Threads below the caller's
-  /// priority, which nobody expects in time, do not count.
+  /// Returns false while another thread runs, or waits for a processor or the disk. Threads of a lower
+  /// priority than the caller's do not count, because nothing relies on them being in time.
   [[nodiscard]] bool others_sleep();
 
  private:
   struct Thread {
     pid_t id;
-    Descriptor state;  ///< opening it costs five times the reading
+    /// The thread's file in /proc that tells its state. It stays open, because to open it takes five times as
+    /// long as to read it.
+    Descriptor state;
   };
+  /// The threads that others_sleep has found, in the order of their start. They are kept for its next call.
   std::vector<Thread> threads_;
 };
 

@@ -11,30 +11,36 @@
 
 namespace plat {
 
-/// A time-out that never passes.
+/// The number of milliseconds for a wait that has no time-out.
 inline constexpr int forever = -1;
 
-/// Something a thread can wait for: an event, a semaphore, a periodic timer, a socket, a child process.
+/// Something that a thread can wait for, with wait_any() and wait_all(): an event, a semaphore, a timer, a
+/// socket or a child process.
 class Waitable {
  public:
   virtual ~Waitable() = default;
 
-  /// A descriptor that is readable while the object is ready; -1 for an object that time alone makes ready.
+  /// Returns a descriptor that is readable while the object is ready, or -1 for an object that only time
+  /// makes ready.
   [[nodiscard]] virtual int wait_descriptor() const = 0;
-  /// The time on ticks() from which on the object is ready without its descriptor; none: never.
+  /// Returns the time from which on the object is ready whatever its descriptor says, as ticks() counts.
+  /// Returns nothing when time does not make the object ready.
   [[nodiscard]] virtual std::optional<std::int64_t> ready_at() const { return std::nullopt; }
-  /// Called by the thread that found the object ready. Takes what one wait takes (an auto-reset event is
-  /// cleared, a timer's ticks merge); false when another thread was faster.
+  /// Takes from the object what ends one wait: it clears an automatic event, for instance, or takes one from
+  /// a semaphore. Called by a thread that has found the object ready. Returns false when another thread was
+  /// faster, and then the wait goes on.
   virtual bool take() { return true; }
-  /// Undoes take(), for a wait that needed another item as well and did not get it.
+  /// Undoes take(). wait_all() needs this when it has taken an object, but could not take another one.
   virtual void put_back() {}
 };
 
-/// Says to any number of waiting threads that something happened. Several owners may hold one event.
-/// set() neither allocates nor locks, so the automation cycle may call it. Whoever was let through may
-/// destroy the event at once.
+/// Tells waiting threads that something has happened. set() takes neither memory nor a lock, so the
+/// automation cycle may call it. A thread whose wait has ended may destroy the event at once, even if set()
+/// has not yet returned.
 class Event : public Waitable {
  public:
+  /// A manual event stays set until reset() is called. An automatic event is reset by the first wait that it
+  /// ends.
   enum class Reset { manual, automatic };
 
   explicit Event(Reset reset = Reset::automatic, bool initially_set = false);
@@ -43,8 +49,7 @@ class Event : public Waitable {
   void set();
   void reset();
   [[nodiscard]] bool is_set() const { return (state_.load(std::memory_order_acquire) & set_bit) != 0; }
-  /// True when the event was set, false when `ms` milliseconds passed first. An automatic event lets one
-  /// waiting thread through for each set().
+  /// Waits until the event is set, and returns true. Returns false when `ms` milliseconds have passed first.
   bool wait(int ms = forever);
 
   [[nodiscard]] int wait_descriptor() const override { return descriptor_.get(); }
@@ -52,10 +57,14 @@ class Event : public Waitable {
   void put_back() override;
 
  private:
-  /// `state_` is the truth and the descriptor follows it. Besides the bit that says "set" it counts the
-  /// threads that are changing the descriptor just now. While there are none, a set event is readable; an
-  /// event that is not set may be readable in rare cases, until somebody tries to take it.
+  // `state_` alone decides whether the event is set. The descriptor only wakes threads that sleep, and is
+  // changed after `state_`. While no thread is changing it, the descriptor of a set event is always readable.
+  // In rare cases it is also readable when the event is not set, until a thread tries to take the event.
+
+  /// The bit of `state_` that says whether the event is set.
   static constexpr std::uint32_t set_bit = 1;
+  /// The rest of `state_` counts the threads that are changing the descriptor at this moment, in steps of
+  /// this number.
   static constexpr std::uint32_t one_thread = 2;
 
   bool quiet(std::uint32_t cleared_bits);
@@ -65,16 +74,18 @@ class Event : public Waitable {
   Descriptor descriptor_;
 };
 
-/// Counts up to a limit. Each wait that it ends takes one away. release() neither allocates nor locks.
+/// A count between 0 and a limit, which begins with 0. release() adds one. A wait takes one away, and lasts
+/// as long as there is none to take. release() takes neither memory nor a lock.
 class Semaphore : public Waitable {
  public:
   explicit Semaphore(int limit);
 
-  /// Adds one. False, and nothing changes, at the limit.
+  /// Adds one and returns true. At the limit it changes nothing and returns false.
   bool release();
-  /// Takes one; false when `ms` milliseconds passed first.
+  /// Waits until the count is above 0, takes one away and returns true. Returns false when `ms` milliseconds
+  /// have passed first.
   bool wait(int ms = forever);
-  /// Takes all that there are.
+  /// Brings the count down to 0, without waiting.
   void drain();
   [[nodiscard]] int count() const { return count_; }
 
@@ -84,16 +95,20 @@ class Semaphore : public Waitable {
 
  private:
   const int limit_;
-  std::atomic<int> count_ = 0;  ///< never less than the descriptor holds
+  /// The count as release() and count() see it. The descriptor holds a count of its own, which the waits take
+  /// from. `count_` grows first and shrinks last, so it is never the smaller of the two, and release() does
+  /// not go beyond the limit.
+  std::atomic<int> count_ = 0;
   Descriptor descriptor_;
 };
 
-/// Ticks at once and then every `period_us` microseconds. Ticks that nobody waited for merge into one.
+/// A timer that ticks at once and then every `period_us` microseconds. A wait ends with the next tick. Ticks
+/// that have passed while nobody waited count as one.
 class PeriodicTimer : public Waitable {
  public:
   explicit PeriodicTimer(long period_us);
 
-  /// Waits for the next tick; false when `ms` milliseconds passed first.
+  /// Waits for the next tick and returns true. Returns false when `ms` milliseconds have passed first.
   bool wait(int ms = forever);
 
   [[nodiscard]] int wait_descriptor() const override { return -1; }
@@ -103,19 +118,20 @@ class PeriodicTimer : public Waitable {
 
  private:
   const std::int64_t period_;       ///< as ticks() counts
-  std::atomic<std::int64_t> next_;  ///< on ticks()
+  std::atomic<std::int64_t> next_;  ///< when the next tick is due, as ticks() counts
 };
 
-/// Waits until one of up to 32 items is ready and returns the lowest index that is; none after `ms`
-/// milliseconds. Only that item is taken.
+/// Waits until at least one of the items is ready, and returns its index. When several are ready, only the
+/// first of them is taken, and its index returned. Returns nothing when `ms` milliseconds have passed first.
+/// There may be 32 items at most.
 [[nodiscard]] std::optional<std::size_t> wait_any(std::span<Waitable* const> items, int ms = forever);
 [[nodiscard]] inline std::optional<std::size_t> wait_any(std::initializer_list<Waitable*> items,
                                                          int ms = forever) {
   return wait_any(std::span(items.begin(), items.size()), ms);
 }
 
-/// Waits until all of up to 32 items are ready at the same time, then takes them all. False when `ms`
-/// milliseconds passed first; then nothing is taken.
+/// Waits until all items are ready at the same time, takes them all and returns true. Returns false and takes
+/// nothing when `ms` milliseconds have passed first. There may be 32 items at most.
 [[nodiscard]] bool wait_all(std::span<Waitable* const> items, int ms = forever);
 [[nodiscard]] inline bool wait_all(std::initializer_list<Waitable*> items, int ms = forever) {
   return wait_all(std::span(items.begin(), items.size()), ms);
