@@ -1,5 +1,5 @@
-// The field simulator. It plays all devices of a machine, so that the program can run on a computer without
-// one.
+// The field simulator. It plays all devices of a machine, so that the program can run on a computer to which
+// no machine is connected.
 
 #include <fmt/format.h>
 
@@ -22,7 +22,7 @@ constexpr int usual_model = 11;
 /// Milliseconds between two looks for new damage.
 constexpr int damage_period_ms = 200;
 
-/// Prints how the simulator is called. Returns the exit code for a wrong call.
+/// Prints how to start the simulator. Returns the exit code for a wrong call.
 int tell_usage() {
   fmt::print(
       stderr,
@@ -58,11 +58,12 @@ int prepare(const sim::Build& build) {
   return 1;
 }
 
-/// Plays the machine until the process is asked to end. Meanwhile obeys the lines that are typed, and prints
-/// what would have damaged a real machine. Returns only when the machine cannot be switched on, and then
-/// gives the exit code.
+/// Plays the machine until the process is asked to end. Meanwhile carries out the commands that are typed
+/// into the terminal, and prints what would have damaged a real machine. Returns only when the machine cannot
+/// be switched on, and then gives the exit code.
 int play(const sim::Build& build) {
-  // This call comes first, because it has to be made before other threads start.
+  // From this call on, a signal that asks the process to end only sets this event. The call has to come
+  // before other threads start.
   plat::Event& termination = plat::termination_request();
   // The simulated devices take their addresses and ports from the host settings. Settings that are missing
   // get the values of the start file "host.conf", so that the program finds the devices.
@@ -73,6 +74,7 @@ int play(const sim::Build& build) {
 
   sim::Machine machine(build);
   if (const std::string complaint = machine.power_on(); !complaint.empty()) {
+    // The complaint names what cannot be had, such as a port. Another simulated machine may be using it.
     fmt::print(stderr, "{} Only one simulated machine can be on at a time.\n", complaint);
     return 1;
   }

@@ -14,12 +14,12 @@
 
 namespace sim {
 
-/// Plays the boot loader of a node, which receives new firmware for it. CanNodes must have put the node onto
-/// the CAN bus. The loader gives the node the object 0x4800. When a master writes 40 there, the node falls
-/// silent, and the loader greets the master once a second until the master answers. The node boots again when
-/// its new firmware has arrived. After a transfer that breaks off, the loader greets anew. It gives up a
-/// master that says nothing for 3 s. The loader lives on a thread of its own, in real time. Any thread may
-/// call.
+/// Plays the boot loader of a node, the program that receives new firmware for the node. CanNodes must have
+/// put the node onto the CAN bus. The loader gives the node the object 0x4800. When a master writes 40 there,
+/// the node falls silent, and the loader greets the master once a second until the master answers. The node
+/// boots again when its new firmware has arrived. When the transfer fails, the loader greets anew. It also
+/// does so when a master that has answered the greeting then says nothing for 3 s. The loader lives on a
+/// thread of its own, in real time. Any thread may call.
 ///
 /// The loader finds no version in the firmware. So a test that expects an update sets the node's new version
 /// itself:
@@ -30,41 +30,50 @@ class BootLoader {
  public:
   /// How the firmware is sent after the greeting.
   enum class Protocol {
-    lines,   ///< for boards: the lines of the file. The answer to each is the sum of all bytes so far.
-    blocks,  ///< for legacy units: a stream of binary records. Every 80 bytes are answered with their sum.
+    /// Boards get the lines of the firmware file. The loader answers each line with the sum of all bytes so
+    /// far.
+    lines,
+    /// Legacy units get a stream of binary records. The loader answers every 80 bytes with their sum.
+    blocks,
   };
   /// The firmware as it was sent: its lines with their CR LF, or the address and data of each binary record.
   using Records = std::vector<Bytes>;
 
-  /// Throws std::runtime_error when there is no CAN bus.
+  /// Gives the node the object by which a master sends it into its boot loader, and starts the loader's
+  /// thread. Throws std::runtime_error when there is no CAN bus.
   BootLoader(std::shared_ptr<Node> node, Protocol protocol);
   ~BootLoader();
 
-  /// Begins without the request of a master, as in a node that has lost its firmware.
+  /// Sends the node into its boot loader without a master's request, as if it had lost its firmware.
   void enter();
   /// Returns the last firmware that arrived whole and was accepted.
   [[nodiscard]] Records firmware() const { return firmware_.get(); }
 
-  /// Gets firmware that has arrived whole, on the loader's thread. The hook may still refuse it by returning
-  /// false.
+  /// A function that gets firmware as soon as it has arrived whole. The loader's thread calls the function,
+  /// which may still refuse the firmware by returning false.
   using FirmwareHook = std::function<bool(const Records& records)>;
   void on_firmware(FirmwareHook hook) { firmware_hook_.set(std::move(hook)); }
-  /// Plays a fault, as CanNodes::tamper() does. The function sees the loader's frames, on the loader's
-  /// thread.
+  /// Begins a fault, or ends it with an empty function. The function sees each frame that the loader is about
+  /// to send, on the loader's thread. It may change the frame, or return false to drop the frame.
   void tamper(CanNodes::Tampering tampering) { tampering_.set(std::move(tampering)); }
 
  private:
-  /// The body of the loader's thread.
+  /// The body of the loader's thread. Each time the node enters its boot loader, this function receives and
+  /// installs new firmware, and then lets the node boot.
   void live();
-  // The next three return false when the master gives up, or says something unexpected.
-  /// Greets the master, and waits until both agree to begin.
+  // The next three functions are steps of an update. They return false when the step has failed, or when the
+  // loader is to end. After a failure live() begins anew with greet().
+  /// Greets the master once, and waits up to a second for its answer. After the answer both agree to begin.
   [[nodiscard]] bool greet();
-  /// Receives the firmware by one of the two protocols, and installs it.
+  /// Receives the firmware as Protocol::lines tells, and installs it.
   [[nodiscard]] bool take_lines();
+  /// Receives the firmware as Protocol::blocks tells, and installs it.
   [[nodiscard]] bool take_blocks();
-  /// Keeps the firmware unless the hook refuses it.
+  /// Keeps the firmware for firmware(), unless the hook of on_firmware() refuses it. Returns false when the
+  /// hook has refused.
   [[nodiscard]] bool install(const Records& records);
 
+  /// Sends one frame of up to 8 bytes to the master.
   void send(std::initializer_list<std::uint8_t> bytes);
   /// Returns the data of the master's next frame. Returns nothing when `limit` is ready before a frame comes,
   /// or when the loader is to end.

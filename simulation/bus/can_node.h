@@ -19,9 +19,9 @@ namespace sim {
 /// objects be read and written, and exchange process data and emergencies.
 ///
 /// A master guards a node by asking for its state again and again. When the master stops asking, the node
-/// leaves the operational state after its life time. The nodes live on a thread of their own until this
-/// object is destroyed. They live in real time, even while a test holds the program's clock. They do not hear
-/// each other.
+/// leaves the operational state after a time that the master has set, the life time. The nodes live on a
+/// thread of their own until this object is destroyed. Their heartbeats and the guarding follow real time,
+/// even while a test holds the program's clock. The nodes do not hear each other.
 class CanNodes {
  public:
   /// Throws std::runtime_error when the bus cannot be had.
@@ -33,8 +33,8 @@ class CanNodes {
   /// thread goes on all the same.
   void turn();
 
-  /// Plays a fault. The function sees each frame that a node is about to send, on the thread that lets the
-  /// nodes work. It may change the frame, hold the nodes up, or return false to drop the frame.
+  /// A function that plays a fault. It sees each frame that a node is about to send, on the thread that lets
+  /// the nodes work. It may change the frame, hold the nodes up, or return false to drop the frame.
   using Tampering = std::function<bool(plat::CanFrame& frame)>;
   /// Begins a fault, or ends it with an empty function. Any thread may call.
   void tamper(Tampering tampering) { tampering_.set(std::move(tampering)); }
@@ -42,13 +42,14 @@ class CanNodes {
  private:
   class Station;
 
-  /// The body of the nodes' thread.
+  /// The body of the nodes' thread, which lets the nodes work about every millisecond.
   void live();
-  // These want pass_mutex_ held.
+  // Whoever calls one of the next four functions must hold pass_mutex_.
   /// Lets each node work once, and sends what the nodes have to say.
   void run_stations();
   /// Hands all frames that are on the bus to the nodes.
   void take_frames();
+  /// Sends a frame of a node, unless the function given to tamper() drops the frame.
   void send(plat::CanFrame frame);
   /// Returns the next frame on the bus, or nothing when there is none.
   [[nodiscard]] std::optional<plat::CanFrame> next_frame();

@@ -25,22 +25,26 @@ enum Answer : std::uint8_t {
 constexpr std::uint8_t command_bits = 0xe0;
 
 // Bits in the first byte of the message that begins a transfer.
-constexpr std::uint8_t size_given = 0x01;
-constexpr std::uint8_t in_one_message = 0x02;
+constexpr std::uint8_t size_given = 0x01;      // The message tells the size of the value.
+constexpr std::uint8_t in_one_message = 0x02;  // The message holds the whole value.
 // Bits in the first byte of a segment.
 constexpr std::uint8_t last_segment = 0x01;
-constexpr std::uint8_t toggle_bit = 0x10;
+constexpr std::uint8_t toggle_bit = 0x10;  // changes from segment to segment, so that a lost one is noticed
 
+// Sizes in bytes.
 constexpr std::size_t longest_in_one_message = 4;
 constexpr std::size_t segment_size = 7;
 
-// Two more reasons to end a transfer. They concern its messages, not the object.
+// Two more reasons to end a transfer, besides those of `Abort`. They mean that a message of the master was
+// wrong, not that the node refuses the object.
 constexpr Abort toggle_not_alternated{0x0503'0000};
 constexpr Abort unknown_command{0x0504'0001};
 
 }  // namespace
 
 std::optional<CanObjectServer::Message> CanObjectServer::answer(const Message& request) {
+  // CANopen allows object transfers only in the states pre-operational and operational. In any other state
+  // the node does not answer, and the transfer that was under way is over.
   const NodeState state = node_.state();
   if (node_.is_silent() || (state != NodeState::pre_operational && state != NodeState::operational)) {
     transfer_ = {};
@@ -65,8 +69,8 @@ std::optional<CanObjectServer::Message> CanObjectServer::begin_download(const Me
   const auto content = std::span(request).subspan(4);
   const bool sized = (request[0] & size_given) != 0;
   if ((request[0] & in_one_message) != 0) {
-    // The request may leave out how many of its bytes belong to the value. Then the value is as long as the
-    // object.
+    // The request has 4 bytes for the value. With `size_given`, two bits tell how many of them are unused.
+    // Otherwise the value is as long as the object, but 4 bytes at most.
     const std::size_t unused = request[0] >> 2 & 3;
     const std::size_t size =
         sized ? longest_in_one_message - unused : node_.value(transfer_.index, transfer_.sub_index).size();
@@ -81,11 +85,13 @@ std::optional<CanObjectServer::Message> CanObjectServer::download_segment(const 
   if (transfer_.kind != Transfer::Kind::download) return abort(unknown_command);
   if ((request[0] & toggle_bit) != transfer_.toggle) return abort(toggle_not_alternated);
 
+  // Three bits of the first byte tell how many of the segment's 7 bytes are unused.
   const std::size_t unused = request[0] >> 1 & 7;
   const auto content = std::span(request).subspan(1, segment_size - unused);
   transfer_.value.insert(transfer_.value.end(), content.begin(), content.end());
   const Message accepted{static_cast<std::uint8_t>(segment_downloaded | transfer_.toggle)};
   transfer_.toggle ^= toggle_bit;
+  // The value must get the size that the master has announced. Without an announcement any size is right.
   const std::size_t promised = transfer_.promised_size.value_or(transfer_.value.size());
   if (transfer_.value.size() > promised) return abort(Abort::wrong_length);
   if ((request[0] & last_segment) == 0) return accepted;
@@ -99,6 +105,8 @@ std::optional<CanObjectServer::Message> CanObjectServer::begin_upload() {
   if (reading.abort != Abort::none) return abort(reading.abort);
 
   const std::size_t size = reading.value.size();
+  // The answer holds a value of 1 to 4 bytes itself. An empty value goes in a segment, because the answer has
+  // only two bits to tell how many of its 4 bytes are unused.
   if (size >= 1 && size <= longest_in_one_message) {
     const std::size_t unused = longest_in_one_message - size;
     Message message =
@@ -121,6 +129,8 @@ std::optional<CanObjectServer::Message> CanObjectServer::upload_segment(const Me
   const auto content = rest.first(std::min(rest.size(), segment_size));
   const std::size_t unused = segment_size - content.size();
   const bool is_last = content.size() == rest.size();
+  // The first byte also tells how many of the segment's 7 bytes are unused, and whether another segment
+  // follows.
   Message message{static_cast<std::uint8_t>(segment_uploaded | transfer_.toggle | unused << 1 |
                                             (is_last ? last_segment : 0))};
   std::ranges::copy(content, message.begin() + 1);
@@ -142,7 +152,7 @@ std::optional<CanObjectServer::Message> CanObjectServer::abort(Abort reason) {
   Message message = about_object(aborted);
   std::ranges::copy(to_bytes(static_cast<std::uint32_t>(reason)), message.begin() + 4);
   transfer_ = {};
-  // The node does not answer, so the master's own time-out ends the transfer.
+  // With this reason the node does not answer, so the master's own time-out ends the transfer.
   if (reason == Abort::timed_out) return std::nullopt;
   return message;
 }

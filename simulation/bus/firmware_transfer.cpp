@@ -7,7 +7,8 @@ namespace sim {
 
 namespace {
 
-/// The loader sends each data block back. In the last one this mark takes the place of the number of lines.
+/// The loader sends each data block back. When it sends the last data block back, this mark takes the place
+/// of the number of lines.
 constexpr std::uint8_t last_block_mark = 0xfe;
 
 [[nodiscard]] bool is_known(Firmware::Kind kind) {
@@ -51,9 +52,11 @@ bool FirmwareTransfer::receive() {
     firmware_.records += lines;
     received += count;
 
+    // The loader sends the block back, so that the peer notices an error on the way. In the last block a mark
+    // takes the place of the number of lines.
     Bytes echo{received < line_count_ ? count : last_block_mark};
     echo.insert(echo.end(), lines.begin(), lines.end());
-    // A block without lines would bring the transfer no further.
+    // A block without lines is an error, because it brings the transfer no further.
     if (count == 0 || !send_all(connection_, echo)) return false;
   }
 

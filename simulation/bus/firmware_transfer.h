@@ -10,8 +10,8 @@ namespace sim {
 
 /// Firmware that the boot loader of a gateway receives.
 struct Firmware {
-  /// Whose firmware it is: that of the gateway's processor, of its CAN controller, or of a node behind it.
-  /// The values are those of the opening block.
+  /// The part that the firmware is for: the gateway's processor, the gateway's CAN controller, or a node
+  /// behind the gateway. The values are those in the block that opens a transfer.
   enum class Kind : std::uint32_t { cpu = 14, can = 42, node = 48 };
 
   Kind kind = Kind::cpu;
@@ -29,8 +29,8 @@ class FirmwareTransfer {
   /// Waits for the block that opens the transfer and says what will come. Returns false when the connection
   /// ends before that, or when the kind of firmware is unknown.
   [[nodiscard]] bool open();
-  /// Receives the lines of the firmware and the closing block. Returns false when the transfer breaks off or
-  /// the checksum is wrong.
+  /// Receives the lines of the firmware and the block that closes the transfer. Returns false when the
+  /// connection ends before that, or when a block is invalid, for instance because of a wrong checksum.
   [[nodiscard]] bool receive();
   /// Tells the peer whether the opening or closing block, whichever came last, is accepted.
   void answer(bool accepted);

@@ -12,7 +12,8 @@ namespace {
 
 // The objects by which the machine's program sets up a block. The block copies each of its inputs from
 // another place of the process image. Entry k of `input_sources` names that place, and entry k of
-// `input_destinations` names the input. Both are mapping words, as ImageField::from_word() takes them.
+// `input_destinations` names the input. Both are mapping words: numbers that name a place in the process
+// image, see ImageField::from_word().
 constexpr std::uint16_t parameters = 0xf001;
 constexpr std::uint16_t input_sources = 0xf101;
 constexpr std::uint16_t input_destinations = 0xf102;
@@ -20,7 +21,8 @@ constexpr std::uint16_t expressions = 0xf003;
 
 using Objects = std::map<std::uint16_t, std::array<std::uint32_t, 64>>;
 
-// Inputs, results and parameters are 32 bits long, half a word. Each holds an integer or a real number.
+// Inputs, results and parameters are 32 bits long. Such a value is called a half, because the process image
+// consists of words of 64 bits. Each half holds an integer or a real number.
 [[nodiscard]] std::int32_t as_integer(std::uint32_t half) {
   return static_cast<std::int32_t>(half);
 }
@@ -30,15 +32,16 @@ using Objects = std::map<std::uint16_t, std::array<std::uint32_t, 64>>;
 [[nodiscard]] std::uint32_t to_half(float value) {
   return std::bit_cast<std::uint32_t>(value);
 }
-/// Returns the integer part of `value`. A number beyond the range of 32 bits becomes the end of the range.
+/// Returns the integer part of `value`. Numbers beyond the range of 32 bits become the smallest or the
+/// largest number of that range.
 [[nodiscard]] std::uint32_t to_integer_half(double value) {
   if (std::isnan(value)) return 0;
   return static_cast<std::uint32_t>(
       static_cast<std::int32_t>(std::clamp(value, -2147483648.0, 2147483647.0)));
 }
 
-/// Returns `value` times the parameter number `first`, divided by the parameter after it. Returns 0 when that
-/// is 0.
+/// Returns `value` times the parameter number `first`, divided by the parameter after it. Returns 0 when
+/// the divisor is 0.
 [[nodiscard]] double scaled(double value, const std::array<std::uint32_t, 64>& parameter, std::size_t first) {
   const std::int32_t divisor = as_integer(parameter[first + 1]);
   return divisor == 0 ? 0 : value * as_integer(parameter[first]) / divisor;
@@ -88,9 +91,9 @@ std::vector<ImageObject> FunctionBlocks::write_outputs() {
   // Only the objects that really change are returned, because each of them is sent to its node.
   for (const auto& [source, destination] : outputs_) {
     const ImageObject object = ProcessImage::object_of(destination);
-    const std::uint64_t before = image_.read(object, true);
+    const std::uint64_t before = image_.read(object, /*output=*/true);
     image_.write(destination, image_.read(source));
-    if (image_.read(object, true) != before) changed.push_back(object);
+    if (image_.read(object, /*output=*/true) != before) changed.push_back(object);
   }
   return changed;
 }
@@ -101,15 +104,16 @@ std::vector<ImageObject> FunctionBlocks::run() {
     const auto& sources = block.objects[input_sources];
     // The list of inputs ends with the first source that is 0.
     for (std::size_t i = 0; i < sources.size() && sources[i] != 0; ++i) {
-      // An input takes all 32 bits of its place, whatever the size of its source is.
+      // The mapping word of the destination also names a size and a first bit. They don't count, because an
+      // input always takes all 32 bits of its place.
       ImageField destination = ImageField::from_word(block.objects[input_destinations][i]);
       destination.bits = 32;
       destination.offset = 0;
       image_.write(destination, image_.read(ImageField::from_word(sources[i])));
     }
 
-    const std::uint32_t* const inputs = image_.block(false, number);
-    std::uint32_t* const results = image_.block(true, number);
+    const std::uint32_t* const inputs = image_.block(/*output=*/false, number);
+    std::uint32_t* const results = image_.block(/*output=*/true, number);
     switch (block.type) {
       case Type::selector:
         select(inputs, results);
@@ -134,9 +138,9 @@ void FunctionBlocks::select(const std::uint32_t* inputs, std::uint32_t* results)
   results[0] = inputs[index] < 6 ? inputs[first_value + inputs[index]] + inputs[offset] : 0;
 }
 
-/// Computes the difference of two values. All three are multiplied and divided by parameters. The first
-/// result is the difference within two limits, the clamps. An alert tells whether the difference lies below,
-/// between or above two thresholds.
+/// Computes the difference of two values. The two values and the difference are scaled: each is multiplied by
+/// one parameter and divided by the next. The first result is the difference, kept within two limits, the
+/// clamps. An alert tells whether the difference lies below, between or above two thresholds.
 void FunctionBlocks::subtract(const Block& block, const std::uint32_t* inputs, std::uint32_t* results) {
   enum Input : std::size_t { value1, value2, min_threshold, max_threshold, min_clamp, max_clamp };
   enum Parameter : std::size_t {
@@ -159,13 +163,13 @@ void FunctionBlocks::subtract(const Block& block, const std::uint32_t* inputs, s
   const double upper = as_integer(inputs[max_clamp]);
   results[clamped] = to_integer_half(std::max(std::min(result, upper), lower));
 
-  // The machine's program chooses the number that the alert shows for each place.
+  // Three parameters hold the numbers by which the alert tells where the difference lies.
   std::uint32_t place = parameter[in_range];
   if (parameter[checks_min_threshold] != 0 && result < as_integer(inputs[min_threshold]))
     place = parameter[below_min];
   if (parameter[checks_max_threshold] != 0 && result > as_integer(inputs[max_threshold]))
     place = parameter[above_max];
-  // The difference at which the alert has changed stays until the next change.
+  // `alert_difference` keeps the difference at which the alert has changed last.
   if (place != results[alert]) results[alert_difference] = to_integer_half(result);
   results[alert] = place;
 }
@@ -195,7 +199,7 @@ void FunctionBlocks::control(Block& block, const std::uint32_t* inputs, std::uin
     return;
   }
   const std::int64_t period = std::max(as_integer(parameter[period_ms]), 1);
-  // Until the next period begins, the results stay as they are.
+  // The controller computes once in each period. Until the next period begins, the results stay as they are.
   if (now - block.updated_ms < period) return;
   block.updated_ms = now;
 
@@ -245,9 +249,9 @@ void FunctionBlocks::compute(const Block& block, const std::uint32_t* inputs, st
   const auto half = [&halves](std::uint32_t bank, std::uint32_t number) -> std::uint32_t* {
     return number < 8 ? &halves[bank & 3][number] : nullptr;
   };
-  // An expression is a word of 32 bits. The operator's character is in its lowest 8 bits. The bank and number
-  // of target, first and second operand begin at the bits 8, 14 and 20. The bits 26 to 28 are set for those
-  // of the three that are real numbers, and not integers.
+  // An expression is a number of 32 bits. The operator's character is in its lowest 8 bits. The bank and
+  // number of target, first and second operand begin at the bits 8, 14 and 20. The bits 26 to 28 are set for
+  // those of the three that are real numbers, and not integers.
   for (const std::uint32_t word : block.objects.at(expressions)) {
     if (word == 0) break;
     std::uint32_t* const target = half(word >> 8, word >> 10 & 15);

@@ -18,8 +18,10 @@ constexpr int command_port = 50'000;
 constexpr int process_port = 50'001;
 constexpr int send_timeout_ms = 2'000;
 
-// These times are real, so that the connections live on while a test stops the program's clock.
+// These times follow the real clock, so that the connections live on while a test stops the program's clock.
 constexpr auto cycle_period = 1ms;
+/// The longest time for which turn() waits until the gateway's own thread has read all process data that have
+/// arrived.
 constexpr auto longest_wait_for_reader = 20ms;
 
 /// Waits for the end of a thread, if it was started at all.
@@ -86,7 +88,7 @@ void Gateway::send(std::span<const std::uint8_t> bytes) {
   outgoing_.insert(outgoing_.end(), bytes.begin(), bytes.end());
 }
 
-// Power, and which of the two programs runs.
+// The next functions switch the power, and choose what the gateway runs: a GatewayProgram or the boot loader.
 
 bool Gateway::power_on() {
   power_off();
@@ -111,14 +113,15 @@ void Gateway::power_off() {
     close(process_listener_);
   }
   end_program();
-  stalled_ = false;
+  stalled_ = false;  // Otherwise a thread that hangs because of stall() would never end.
   join(process_thread_);
   join(command_thread_);
   join(cycle_thread_);
 }
 
 bool Gateway::start_program() {
-  // The threads of the last program have ended with it.
+  // The threads of the program before this one end by themselves. They must be gone before new threads take
+  // their places.
   join(command_thread_);
   join(cycle_thread_);
 
@@ -126,6 +129,7 @@ bool Gateway::start_program() {
   const std::scoped_lock lock(mutex_);
   if (!listener || !powered_) return false;
   command_listener_ = listener;
+  // The program tells its peer how often the gateway has started before.
   program_ = std::make_shared<GatewayProgram>(nodes_, versions_, resets_++);
   command_thread_ =
       plat::Thread("sim commands", plat::Priority::normal,
@@ -148,20 +152,23 @@ Gateway::Program Gateway::program() {
   return program_;
 }
 
-// The command connection.
+// The next two functions serve the connection over which the peer sends its commands.
+
 void Gateway::serve_command_port(const Program& program, plat::TcpListener& listener) {
   while (const Connection connection = listener.accept()) {
     {
       const std::scoped_lock lock(mutex_);
-      // The gateway was switched off or restarted while this thread waited for the connection.
+      // If another program runs by now, or none, the gateway was switched off or restarted while this thread
+      // waited for the connection.
       if (program_ != program) return;
       command_connection_ = connection;
-      // A peer connects to this port before it connects to the process data port. From now on run_pass()
-      // keeps what it has to send until the peer has done both. What was kept for an earlier peer is dropped.
+      // A peer connects to this port first, and then to the port for process data. Until its second
+      // connection is there, run_pass() keeps the packets for the peer. Packets kept for an earlier peer are
+      // dropped here.
       outgoing_.clear();
     }
     serve_commands(*program, *connection);
-    // The machine's program is gone when its command connection has ended.
+    // The end of the command connection means that the machine's program is gone. So the nodes must stop.
     program->stop();
   }
 }
@@ -172,6 +179,7 @@ void Gateway::serve_commands(GatewayProgram& program, plat::TcpSocket& connectio
   while (receive_all(connection, command)) {
     wait_while_stalled();
     const auto code = get<std::uint32_t>(command, 0);
+    // The heartbeat of the machine's program is the only command without a reply.
     if (code == GatewayProgram::watchdog) {
       program.take_heartbeat(command);
       continue;
@@ -184,12 +192,14 @@ void Gateway::serve_commands(GatewayProgram& program, plat::TcpSocket& connectio
     }
     if (hook) hook(command, reply);
     if (!send_all(connection, reply)) return;
-    // The gateway restarts, and its boot loader takes the next connection.
+    // After this command the gateway restarts, and its boot loader takes the next connection to the port for
+    // process data. A 0 in the reply's first byte says that the command was carried out.
     if (code == GatewayProgram::reset_board && reply[0] == 0) return end_program();
   }
 }
 
-// The process data connection. While the boot loader runs, it uses the same port.
+// The next two functions serve the port for process data. While the boot loader runs, it gets the connections
+// to this port.
 
 void Gateway::serve_process_port() {
   while (const Connection connection = process_listener_->accept()) {
@@ -202,6 +212,7 @@ void Gateway::serve_process_port() {
     }
     connection->set_no_delay(true);
     connection->set_send_timeout(send_timeout_ms);
+    // Without a program the boot loader runs.
     if (program) {
       serve_process_data(*program, *connection);
     } else {
@@ -232,8 +243,9 @@ void Gateway::turn() {
     const std::scoped_lock lock(mutex_);
     connection = process_connection_;
   }
-  // Process data that have arrived must be taken first, but the thread that reads the connection may have to
-  // wait for a processor.
+  // The program must get all process data that have arrived before it works. But the thread that reads the
+  // connection may have to wait for a processor. So this loop waits until nothing more is left to read, or
+  // until `limit`. wait_any() returns nothing when there is nothing to read.
   const auto limit = std::chrono::steady_clock::now() + longest_wait_for_reader;
   while (connection && connection->is_open() && !stalled_ && plat::wait_any({connection.get()}, 0) &&
          std::chrono::steady_clock::now() < limit) {
@@ -245,8 +257,9 @@ void Gateway::turn() {
 void Gateway::run_pass(GatewayProgram& program) {
   // While a peer has only one of its two connections, packets are kept for it. Without any peer they would
   // grow without end, so they are dropped when there are too many.
-  constexpr std::size_t most_kept = 65'536;
+  constexpr std::size_t most_kept = 65'536;  // bytes
   const std::scoped_lock pass_lock(pass_mutex_);
+  // A gateway that hangs does no work. But what a test has given to send() leaves all the same.
   const Bytes packets = stalled_ ? Bytes{} : program.run();
   Connection connection;
   Bytes due;
@@ -267,13 +280,13 @@ void Gateway::serve_boot_loader(plat::TcpSocket& connection) {
   wait_while_stalled();
   const Firmware& firmware = transfer.firmware();
   if (!opened || refuses_firmware_) {
-    // A refused gateway that still has its firmware starts it again. Otherwise the boot loader waits for
-    // another transfer.
+    // After a refusal the gateway starts the firmware that it has. The boot loader waits for another transfer
+    // when there is no such firmware, or when this transfer has not begun properly.
     if (opened && has_firmware()) leave_boot_loader();
     return transfer.answer(false);
   }
-  // New firmware for the gateway's processor takes the place of the old while it arrives. So nothing is left
-  // of either when the transfer breaks off.
+  // New firmware for the gateway's processor overwrites the old firmware while it arrives. So the gateway has
+  // none when the transfer breaks off.
   if (firmware.kind == Firmware::Kind::cpu) erase_firmware();
   transfer.answer(true);
 
@@ -288,8 +301,8 @@ void Gateway::serve_boot_loader(plat::TcpSocket& connection) {
   std::vector<GatewayNode> nodes;
   {
     const std::scoped_lock lock(mutex_);
-    // A gateway without firmware gets only firmware for its processor. So whatever was installed, the gateway
-    // has its own firmware now.
+    // As long as a gateway has no firmware, the machine's program sends it only firmware for its processor.
+    // So whatever was installed, the gateway has its own firmware now.
     if (installed) has_firmware_ = true;
     restarts = has_firmware_;
     nodes = nodes_;
@@ -310,6 +323,7 @@ void Gateway::leave_boot_loader() {
     const std::scoped_lock lock(mutex_);
     process_connection_ = nullptr;  // The boot loader's connection must get no process data.
   }
+  // If the program cannot start, the boot loader goes on, unless the power is off.
   static_cast<void>(start_program());
 }
 

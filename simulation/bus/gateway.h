@@ -18,12 +18,13 @@ namespace sim {
 
 /// A simulated gateway from Ethernet to CAN, with nodes on its CAN lines. It listens where the machine's
 /// program looks for it: gateway n at the address 2.1.1.n, at port 50000 for commands and at port 50001 for
-/// process data. The host settings "network.2.1", "port.50000" and "port.50001" can put others in their
-/// place. Any thread may call.
+/// process data. The host settings "network.2.1", "port.50000" and "port.50001" can replace this address and
+/// these ports. Any thread may call.
 ///
 /// Like the real gateway, it runs one of two programs: a GatewayProgram, which works with the nodes, or the
-/// boot loader, which receives new firmware. It knows process data only by the identifiers of their messages:
-/// process data 1 to 8 are those with the usual_identifiers, whatever numbers the node itself has for them.
+/// boot loader, which receives new firmware. The gateway knows process data only by the identifiers of their
+/// messages: process data 1 to 8 are those with the usual_identifiers, whatever numbers the node itself has
+/// for them.
 ///
 ///     sim::Gateway gateway(1);
 ///     gateway.attach(0, drive);
@@ -35,14 +36,16 @@ class Gateway {
   Gateway(const Gateway&) = delete;
   Gateway& operator=(const Gateway&) = delete;
 
-  /// Puts a node onto CAN line 0, 1 or 3. To be called before power_on().
+  /// Puts a node onto CAN line 0, 1 or 3. An address in the machine's program can name no other line. To be
+  /// called before power_on().
   void attach(int line, std::shared_ptr<Node> node);
   /// Sets the versions that the gateway reports from the next start of its program on.
   void set_versions(GatewayVersions versions);
 
   /// Switches the gateway on. Returns false when its address or one of its ports cannot be had.
   [[nodiscard]] bool power_on();
-  /// Switches the gateway off: ends both connections, and refuses others. Ends stall() as well.
+  /// Switches the gateway off: ends both connections, and refuses others. Also ends the fault that stall()
+  /// plays.
   void power_off();
 
   /// Returns the address at which the gateway listens.
@@ -53,13 +56,14 @@ class Gateway {
   /// gateway's own thread has run. That thread goes on all the same.
   void turn();
 
-  // These functions play faults. A node behind the gateway is lost by Node::go_silent().
+  // These functions play faults of the gateway. Node::go_silent() plays the loss of a node behind it.
 
   /// Makes the gateway hang until stall(false): connections stay open, but it answers and sends nothing, and
   /// its nodes do not work.
   void stall(bool stalled);
-  /// Sees every command with its reply before the reply leaves. The hook may change the reply, and take its
-  /// time. Called on the gateway's own thread.
+  /// A function that gets each command with its reply, before the reply leaves. It never gets the heartbeat
+  /// of the machine's program, the only command without a reply. The function may change the reply, and take
+  /// its time. It runs on the gateway's own thread.
   using CommandHook = std::function<void(const GatewayProgram::Block& command, GatewayProgram::Block& reply)>;
   void on_command(CommandHook hook);
   /// Sends bytes on the process data connection, between the gateway's own packets: packets that the gateway
@@ -68,8 +72,9 @@ class Gateway {
 
   /// Makes the boot loader refuse all firmware, before any of it is sent.
   void refuse_firmware(bool refuse);
-  /// Gets firmware that has arrived whole. The hook may still refuse it by returning false. A test in which
-  /// the gateway or a node has another version after the update sets that version here.
+  /// A function that gets firmware as soon as it has arrived whole, and may still refuse it by returning
+  /// false. A test in which the gateway or a node has another version after the update sets that version in
+  /// this function.
   using FirmwareHook = std::function<bool(const Firmware& firmware)>;
   void on_firmware(FirmwareHook hook);
   /// Takes the gateway's own firmware away, as an update that broke off does. From the next power_on() on
@@ -80,8 +85,8 @@ class Gateway {
   using Program = std::shared_ptr<GatewayProgram>;
   using Connection = std::shared_ptr<plat::TcpSocket>;
 
-  /// Starts a GatewayProgram and its two threads. Returns false when the command port cannot be had, or the
-  /// power is off.
+  /// Starts a new GatewayProgram and its two threads, as a restart of the gateway does. Returns false when
+  /// the command port cannot be had, or the power is off.
   [[nodiscard]] bool start_program();
   /// Ends the GatewayProgram and both connections. The program's threads then end by themselves.
   void end_program();
@@ -90,19 +95,29 @@ class Gateway {
 
   // These are the bodies of the three threads. The first thread lives from power_on() to power_off(), the
   // others as long as a GatewayProgram does.
+  /// Accepts one connection after the other at the port for process data. While no GatewayProgram runs, the
+  /// boot loader uses this port for new firmware.
   void serve_process_port();
+  /// Accepts one connection after the other at the port for commands, as long as `program` runs.
   void serve_command_port(const Program& program, plat::TcpListener& listener);
+  /// Lets `program` work about every millisecond, as long as it runs.
   void run_cycle(const Program& program);
 
-  /// Lets the program work once, and sends what it has to say.
+  /// Lets the program work once, and sends the packets that it has for its peer.
   void run_pass(GatewayProgram& program);
-  // Each of these three returns when its connection or the transfer has ended.
+  /// Has the program carry out the peer's commands. Returns when the connection has ended, or when a command
+  /// has restarted the gateway.
   void serve_commands(GatewayProgram& program, plat::TcpSocket& connection);
+  /// Hands the peer's process data to the program. Returns when the connection has ended.
   void serve_process_data(GatewayProgram& program, plat::TcpSocket& connection);
+  /// Plays the boot loader for one transfer of firmware, which is for the gateway or for a node behind it.
+  /// Afterwards the gateway's own firmware starts again, unless it is missing. A connection over which no
+  /// valid transfer begins changes nothing.
   void serve_boot_loader(plat::TcpSocket& connection);
   /// Starts a GatewayProgram in place of the boot loader.
   void leave_boot_loader();
   [[nodiscard]] bool has_firmware();
+  /// Waits while stall() makes the gateway hang.
   void wait_while_stalled() const;
 
   const int number_;

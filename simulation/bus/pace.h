@@ -8,8 +8,8 @@
 
 namespace sim {
 
-/// Tells how long simulated devices take for what no real device does at once. All times are in milliseconds.
-/// A device keeps the pace that held when it was made.
+/// Says how slow simulated devices are, because no real device does everything at once. All times are in
+/// milliseconds. A device keeps the pace that held when it was made.
 struct Pace {
   /// The time between two looks at what the master has sent. Of several orders between two looks the device
   /// sees only the last.
@@ -18,17 +18,23 @@ struct Pace {
   int tell_mode = 0;  ///< time from a change of a drive's operating mode until the master sees it
   int power = 0;      ///< time from the order to switch a motor on until it has power
   int settle = 0;     ///< time that a motor swings around its target before it rests
-  int boot = 0;       ///< time from a reset until the node answers again
-  int scan = 0;       ///< time between two answers of a PLC
-  /// The time from the start of a positioning until the drive shows that it has taken the set-point. After
-  /// `look` ms it also shows that it has left the last target. So with 0 a drive shows the set-point first,
-  /// and with more than `look` it shows the set-point last.
+  int boot = 0;       ///< time from a device's reset until it answers its master again
+  int scan = 0;       ///< time between two scans of a PLC, which answers one request in each
+  /// The time from the start of a positioning until the drive shows that it has taken the new target. This is
+  /// 0 at each pace that pace_of() returns.
+  ///
+  /// In the first `look` ms of a positioning, a drive that had reached its previous target still shows
+  /// "target reached". With a `take` of 0 the drive also shows already that it has taken the new target. A
+  /// master must not believe then that the new positioning is over. With a `take` above `look`, the old
+  /// "target reached" ends before the drive shows that it has taken the new target.
   int take = 0;
 };
 /// Returns the pace of devices that look at their master's orders every `look` ms. With 0 the devices do
 /// everything at once.
 [[nodiscard]] constexpr Pace pace_of(int look) {
   if (look == 0) return {};
+  // The master sees a change of state only after the device's next look at its orders, and a change of mode
+  // after twice that time. The other times do not depend on `look`.
   return {.look = look,
           .tell = look + 1,
           .tell_mode = 2 * look + 2,
@@ -60,14 +66,15 @@ class PaceOverride {
   const Pace former_;
 };
 
-// The two classes below are parts of the devices' models. Their times are those of plat::clock, which tests
-// can move. They have no lock of their own, so the model must guard them.
+// The two classes below are parts of the devices' models. Their times are those of plat::ticks_ms(), a clock
+// that tests can move. They have no lock of their own, so the model must guard them.
 
 /// Tells a device when to look again at what its master has sent.
 class Looks {
  public:
   explicit Looks(int every_ms) : every_ms_(every_ms) {}
-  /// Returns true at the first call, and then once in each period of `every_ms`.
+  /// Returns true at the first call, and then whenever at least `every_ms` have passed since it last returned
+  /// true.
   [[nodiscard]] bool is_due();
 
  private:

@@ -14,7 +14,8 @@ namespace {
 }  // namespace
 
 ImageField ImageField::from_word(std::uint32_t word) {
-  // The size is a 6-bit number with a sign. A negative size stands for a signed value of so many bits.
+  // The size is a 6-bit number with a sign, so 32 to 63 mean -32 to -1. A negative size stands for a signed
+  // value: -16 for a signed value of 16 bits.
   const unsigned size = word >> 16 & 0x3f;
   ImageField field;
   field.line = static_cast<int>(word >> 24 & 7);
@@ -22,7 +23,7 @@ ImageField ImageField::from_word(std::uint32_t word) {
   field.half = word & 0x3ff;
   field.offset = word >> 11 & 0x1f;
   field.is_signed = size >= 32;
-  // A value never reaches beyond its half.
+  // A value lies within one half, which has 32 bits. So a size that would reach beyond the half is cut.
   field.bits = std::min(field.is_signed ? 64 - size : size, 32 - field.offset);
   return field;
 }
@@ -38,7 +39,7 @@ std::size_t ProcessImage::first_half(const ImageObject& object) {
 
 bool ProcessImage::holds(const ImageObject& object) {
   const int objects = object.line == block_line ? halves_per_block / 2 : objects_per_node;
-  // The machine's program has no addresses for nodes above 63.
+  // In the addresses of the machine's program, the numbers of nodes and function blocks end at 63.
   return object.line >= 0 && object.line < static_cast<int>(lines) && object.node >= 1 && object.node < 64 &&
          object.number >= 1 && object.number <= objects;
 }
@@ -51,8 +52,9 @@ ImageObject ProcessImage::object_of(const ImageField& field) {
 std::int32_t ProcessImage::read(const ImageField& field) const {
   const std::uint32_t mask = mask_of(field.bits);
   std::uint32_t value = halves_[position(field.line, field.output, field.half)] >> field.offset & mask;
+  // The highest bit of a signed value is its sign. A value of 0 bits has none.
   const bool negative = field.is_signed && field.bits != 0 && (value >> (field.bits - 1) & 1) != 0;
-  // The bits above the value must repeat its sign.
+  // The result has 32 bits. In a negative number all bits above the value itself must be 1.
   if (negative) value |= ~mask;
   return static_cast<std::int32_t>(value);
 }

@@ -20,8 +20,9 @@ class Steps {
   std::int64_t taken_until_ms_;
 };
 
-/// The shortest time for which drives and legacy units show a positioning or homing as running, in steps. If
-/// the motion is over earlier, it still shows as running until then.
+/// The shortest time for which drives show a positioning or homing as running, in steps. Legacy units do
+/// the same with every motion, also with a jog. A motion that reaches its end earlier still shows as running
+/// until then. So a master that reads the state only every few milliseconds also sees a very short motion.
 inline constexpr int shortest_motion_steps = 100;
 
 /// A simulated motor, which speeds up and slows down along ramps. Its owner chooses the unit of length, such
@@ -34,7 +35,9 @@ struct Motor {
     double down = 0;
   };
 
-  /// Moves the motor by one step. Its speed changes towards `wanted_speed` as fast as the ramps allow.
+  /// Moves the motor by one step. Its speed changes towards `wanted_speed` as fast as the ramps allow. A
+  /// jammed motor stands, and `lag` adds up the way that the motor should have made. With a `wanted_speed` of
+  /// 0 the motor is no longer behind, so `lag` is 0 again.
   void run_at(double wanted_speed, Ramps ramps);
   /// Moves the motor by one step towards `target`, as fast as `top_speed` and the ramps allow. The motor
   /// comes to rest exactly at `target`.
@@ -43,7 +46,7 @@ struct Motor {
 
   double position = 0;
   double speed = 0;     ///< units per second
-  bool jammed = false;  ///< something blocks the motor, so it stands whatever its speed should be
+  bool jammed = false;  ///< true while something blocks the motor, so that it cannot turn
   /// The speed at which a jammed motor would turn if it were free.
   double due_speed = 0;
   /// How many units a jammed motor is behind the place where it should be. Always 0 for a free motor.

@@ -12,16 +12,19 @@
 /// returns an empty text, or the reason why it has changed nothing.
 namespace sim {
 
-/// Sets a value of the plant. Some values follow from what the devices do, and cannot be set.
+/// Gives this number to a value of the plant. Returns an empty text, or the reason why the value stays as it
+/// is. Some values follow from what the devices do, and cannot be set.
 [[nodiscard]] std::string change(const Plant::Value& value, std::string_view number);
 /// Lets the device fail with one of its own error codes. The code is decimal for a motor board or a legacy
-/// unit, and hexadecimal for any other device.
+/// unit, and hexadecimal for any other device. Returns an empty text, or a complaint when `code` is no
+/// such number or has too many bits for this device.
 [[nodiscard]] std::string fail(Node& device, std::string_view code);
-/// Lets the PLC answer each request with this Modbus exception, which is a hexadecimal number. With 0 it
-/// works again.
+/// Lets the PLC answer each request with this Modbus exception, which is a hexadecimal number. With 0 the PLC
+/// works again. Returns an empty text, or a complaint when `code` is no such number.
 [[nodiscard]] std::string fail(Plc& plc, std::string_view code);
 /// Blocks a motor of the device, or frees it. `motor` names one motor of the legacy motion unit. When `motor`
-/// is empty, all motors of that unit are meant, or the only motor of another device.
+/// is empty, all motors of that unit are meant, or the only motor of another device. Returns an empty text,
+/// or a complaint when there is no such motor.
 [[nodiscard]] std::string jam(Node& device, std::string_view motor, bool jammed);
 
 }  // namespace sim

@@ -14,7 +14,8 @@ namespace sim {
 
 namespace {
 
-constexpr long plant_period_us = 5000;  // after which the thread has the plant catch up with the clock again
+/// The period in which the thread "sim plant" lets the plant catch up with the clock.
+constexpr long plant_period_us = 5000;
 
 /// The answer to a typed line that is no command.
 constexpr const char* known_lines =
@@ -47,7 +48,7 @@ constexpr const char* known_lines =
   return wiring;
 }
 
-/// Drops what a device sends by itself. For a device that is on no bus.
+/// Takes what a device sends by itself while the device is on no bus, and drops it.
 struct Nobody : NodeListener {
   void on_boot_up() override {}
   void on_process_data(int, const ProcessData&) override {}
@@ -91,19 +92,20 @@ Machine::~Machine() {
   end_.set();
 }
 
-// Buses and time.
+// These functions connect the devices to their buses, and let time pass.
 
 std::string Machine::power_on() {
   const std::scoped_lock lock(bus_mutex_);
   std::vector<std::shared_ptr<Node>> on_can;
   for (const auto& [line, node, role] : stations()) {
-    // This has the device boot once more, so that its bus gets the message of a device that has booted.
+    // The device boots once more, so that its bus gets the message of a device that has booted. The message
+    // of the first boot may be lost, because the device may have worked before it was on a bus.
     node->command(NodeCommand::reset_communication);
     if (line.gateway == can_bus.gateway) on_can.push_back(node);
   }
   try {
     if (!on_can.empty()) can_ = std::make_unique<CanNodes>(on_can);
-    connected_.insert(can_bus.gateway);
+    connected_.insert(can_bus.gateway);  // from now on run_devices_without_bus() leaves out the CAN devices
   } catch (const std::runtime_error& error) {
     return fmt::format("There is no CAN bus \"{}\": {}", plat::setting("can", "sim"), error.what());
   }
@@ -165,7 +167,7 @@ void Machine::run_plant() {
   wiring_->work(steps_.take() * Steps::seconds);
 }
 
-// What happens.
+// These functions answer what a test asks about the plant and the devices.
 
 double Machine::value(std::string_view name) const {
   const std::scoped_lock lock(plant_mutex_);
@@ -205,7 +207,7 @@ Plc& Machine::plc(std::string_view place) const {
   return *found;
 }
 
-// Typed lines.
+// These functions obey typed lines.
 
 Machine::Reply Machine::command(std::string_view line) {
   std::vector<std::string> words = plat::split_command_line(line);
@@ -232,7 +234,8 @@ Machine::Reply Machine::show(std::string_view beginning) const {
   const std::scoped_lock lock(plant_mutex_);
   for (const Plant::Value& value : wiring_->plant.values()) {
     if (!value.name.starts_with(beginning)) continue;
-    // A value without a unit is on or off, so it is shown without decimals.
+    // A value without a unit is on or off, so it is shown without decimals. A * marks a value that the typed
+    // line "set" can change.
     const std::string number =
         *value.unit == 0 ? fmt::format("{}", value.get()) : fmt::format("{:.2f} {}", value.get(), value.unit);
     text += fmt::format("{} {:<32}{}\n", value.range ? '*' : ' ', value.name, number);
@@ -266,8 +269,8 @@ Machine::Reply Machine::plug(std::string_view place, bool plugged) {
     const std::scoped_lock lock(bus_mutex_);
     if (plugged) return reply_with(connect(number));
     gateway->power_off();
-    connected_.erase(number);
-    return reply_with({});
+    connected_.erase(number);  // from now on run_devices_without_bus() runs the gateway's devices
+    return reply_with({});     // there is no complaint, so the line was obeyed
   }
   if (Plc* const controller = find_plc(place)) {
     const std::scoped_lock lock(bus_mutex_);

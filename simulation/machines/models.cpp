@@ -18,7 +18,7 @@ namespace {
     case Variant::external_rolls:
     case Variant::roll_links:
       return family == Family::vxk;
-    default:
+    default:  // `none` and `uv_heaters`
       return true;
   }
 }

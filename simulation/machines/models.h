@@ -32,18 +32,21 @@ inline constexpr std::array<ModelRow, 15> models{{
 }};
 inline constexpr int corvina = 12;  ///< index of the model Corvina
 
-/// Special equipment of a machine, for tests. "1:14" is the place of a device (see Station::place). The start
-/// files set the parameters that tell the program of the equipment. Only `-usb2can` and `-uv` are switches of
-/// the program's command line, which the test has to give.
+/// Special equipment of a machine, for tests. Each comment begins with the family that can have the
+/// equipment. "1:14" is the place of a device (see Station::place), and "key.second_unwinder" is a value of
+/// the plant, which the test can set. The start files set the parameters that tell the program of the
+/// equipment. But the switches `-usb2can` and `-uv` belong on the program's command line, so the test has to
+/// give them.
 enum class Variant {
   none,
   big_roll,        ///< VX4: unwinder 1:14, winder 1:15 and feeder 1:16 in place of the usual rolls
-  dual_unwinder,   ///< VX4: 1:14 and 1:15 in place of the usual unwinder; "key.second_unwinder" chooses
-  front_winder,    ///< VX4: also a winder 1:16, which has the web while "front_winder.threaded" is on
-  usb2can,         ///< VX4: all devices on the CAN bus; the program needs -usb2can
+  dual_unwinder,   ///< VX4: 1:14 and 1:15 in place of the usual unwinder; 1:15 has the media while
+                   ///< "key.second_unwinder" is on, and otherwise 1:14
+  front_winder,    ///< VX4: also a winder 1:16, which has the media while "front_winder.threaded" is on
+  usb2can,         ///< VX4: all devices on the computer's CAN bus; the program needs -usb2can
   external_rolls,  ///< VXK: an unwinder behind gateway 4 and a winder behind gateway 5
-  roll_links,      ///< VXK: the PLCs 54 and 55 of external rolls that run by themselves
-  uv_heaters,      ///< any model: ink heaters 83 and 84 on the CAN bus; the program needs -uv
+  roll_links,      ///< VXK: external rolls that run by themselves, each with a PLC, at the places 54 and 55
+  uv_heaters,      ///< any model: ink heaters (nodes 83, 84) on the computer's CAN bus; the program needs -uv
 };
 
 /// What a simulated machine is built from: a model and its special equipment.

@@ -15,11 +15,13 @@ struct HostSetting {
   const char* value;
 };
 /// The lines of "host.conf", which docs/machine.md explains. The program and the simulator find each other by
-/// these settings.
+/// some of these settings.
 inline constexpr HostSetting host_settings[] = {
-    {"port.80", "8080"},      // only a program with special rights may open port 80
-    {"listen", "127.0.0.1"},  // the account of the simulated machine has a password that everybody knows
-    // Where the program finds the simulated gateways, CAN bus and PLCs.
+    {"port.80", "8080"},  // only a program with special rights may open port 80
+    // Only this computer may reach the program's servers, because the account of the simulated machine has a
+    // password that everybody knows.
+    {"listen", "127.0.0.1"},
+    // With these three the program finds the simulated gateways, CAN bus and PLCs.
     {"network.2.1", "127.1"},
     {"can", "unix:can"},
     {"port.502", "5020"},

@@ -8,8 +8,8 @@ namespace sim {
 
 namespace {
 
-// The diameters of the rolls at first, in mm: that of an unwinder, and that of a winder, which has begun
-// already.
+// The diameters that the rolls have at first, in mm. An unwinder begins with a full roll. A winder has
+// already wound up some media.
 constexpr double full_roll = 300;
 constexpr double begun_roll = 120;
 
@@ -18,7 +18,7 @@ constexpr double begun_roll = 120;
 // Drives.
 
 void wire_axis(Wiring& wiring, Drive& drive, Axis& axis, double mm_per_turn) {
-  // A belt has no limit switches, so its way has no ends.
+  // The belt has no limit switches, and its drive already has a way without ends (see add_endless_drive).
   if (std::isfinite(axis.from)) drive.set_way({.from = axis.from / mm_per_turn, .to = axis.to / mm_per_turn});
   drive.put_at(axis.place / mm_per_turn);
   wiring.to_plant(axis.place, [&drive, mm_per_turn] { return drive.revolutions() * mm_per_turn; });
@@ -27,13 +27,15 @@ void wire_axis(Wiring& wiring, Drive& drive, Axis& axis, double mm_per_turn) {
 }
 
 Lxm32Drive& add_endless_drive(Wiring& wiring, const Slot& slot, Lxm32Drive::Model model) {
-  // At first the inputs 1 to 3 show the switches of the way, where a limit switch reads on until it is
-  // reached. With the function "free input" an input shows only what is wired to it.
+  // At first the drive's inputs 1 to 3 belong to its two limit switches and its home switch. The input of a
+  // limit switch is on until the motor reaches the limit, so on a way without ends it would always be on.
+  // With the function "free input" an input shows only what is wired to it. The loop below gives this
+  // function to all four inputs that can have a switch, although input 4 is free from the start.
   constexpr std::uint16_t input_functions = 0x3007;  // an object with a sub-index for each input
   constexpr std::uint16_t free_input = 1;
   auto& drive = add_drive<Lxm32Drive>(wiring, slot, model);
   drive.set_way(Drive::endless);
-  drive.put_at(0);
+  drive.put_at(0);  // the motor of a new drive is at revolution 10, but a roll of the plant begins at 0 turns
   for (std::uint8_t input = 1; input <= 4; ++input) drive.set(input_functions, input, free_input);
   return drive;
 }
@@ -85,8 +87,8 @@ MotorBoard& add_carriage_board(Wiring& wiring, Line line, bool is_second) {
     // index 15.
     Tank& tank = wiring.plant.tanks.at(static_cast<std::size_t>(is_second ? 16 - k : k - 1));
     wiring.inputs(board, {{2 * k - 1, tank.low}, {2 * k, tank.full}});
-    // Each tank has its valve A here, which leads to the heads. These valves are the outputs 1 to 4 and 9
-    // to 12.
+    // Each tank has a valve towards its heads, which the program calls valve A. These eight valves are the
+    // outputs 1 to 4 and 9 to 12.
     wiring.outputs(board, {{k <= 4 ? k : k + 4, tank.outlet_open}});
   }
   return board;
@@ -111,19 +113,22 @@ void add_pressure_board(Wiring& wiring, Line line) {
   auto& board = wiring.add<PressureBoard>({line, 9, "ink pressure"});
   wiring.outputs(board, {{5, plant.air.pressure_valve}, {6, plant.air.vacuum_valve}, {7, plant.air.pump_on}});
 
-  // One regulator and one set of valves serve all inks.
+  // One regulator and one set of valves serve all inks, so each ink is wired to the same outputs.
   int channel = 0;
   for (Ink& ink : plant.inks) {
     wiring.outputs(board, {{2, ink.pressure_valve}, {3, ink.vent_valve}, {4, ink.vacuum_valve}});
     // The regulator's set-point 2360 stands for 75 mbar.
     wiring.to_plant(ink.set_point, [&board] { return board.set_point() * 75.0 / 2360; });
-    // The inputs 1 to 8 are on while a main tank is empty.
+    // Each of the inputs 1 to 8 is on while the main tank of one ink is empty.
     wiring.inputs(board, {{++channel, inverted(ink.main_tank_filled)}});
   }
 
-  // Pressures in mbar, and the raw values that their sensors read. The inputs 2 and 6 both measure the
-  // meniscus: 2 is the standard sensor, and 6 the high-precision one, whose raw value falls while the vacuum
-  // grows.
+  // Each row has the number of an input, and then two pressures in mbar, each with the raw value that the
+  // sensor reads there. Only input 4 measures compressed air. For all other inputs the pressures are given as
+  // vacuums, so -100 means 100 mbar of pressure. The inputs 2 and 6 both measure the meniscus. Input 2 is the
+  // standard sensor. Input 6 is the high-precision sensor, whose raw value falls while the vacuum grows.
+  // Input 3 tells what the regulator itself reads, which here is simply its set point. The pressure is the
+  // same above all inks, so only the first ink's pressure is measured.
   const Ink& first = plant.inks.front();
   wiring.analog_inputs<std::uint16_t>(board, {
                                                  {2, scaled(first.meniscus, {0, 992, 100, 1400})},
@@ -145,6 +150,7 @@ void add_wiper_board(Wiring& wiring, Line line) {
   constexpr double counts_per_turn = 40'000;
   Plant& plant = wiring.plant;
   auto& board = wiring.add<MotorBoard>({line, 8, "wiper"}, MotorBoard::Kind::iob196);
+  // The home switch is on while the wiper is down, once in each turn.
   board.set_way({.home_from = Wiper::down_from * counts_per_turn,
                  .home_to = Wiper::down_to * counts_per_turn,
                  .turn = counts_per_turn,
@@ -164,6 +170,7 @@ void add_uv_heaters(Wiring& wiring) {
       Heater& heater = wiring.plant.add_heater("ink_heater." + std::to_string(++ink));
       wiring.to_plant(heater.set_point,
                       [&controller, name = "SetPoint" + zone] { return controller.output(name) / 10.0; });
+      // A zone heats when it has a set point, unless the program has switched the zone off.
       wiring.to_plant(heater.on, [&controller, &heater, name = "Off" + zone] {
         return heater.set_point > 0 && controller.output(name) == 0;
       });

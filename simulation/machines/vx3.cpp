@@ -8,6 +8,7 @@ namespace sim {
 
 namespace {
 
+// How far the carriage (X) and the belt (Y) go in one turn of their motors.
 constexpr double x_mm_per_turn = 57;
 constexpr double y_mm_per_turn = 25.55;
 constexpr double roll_gear = 40;  // turns of the motor for one of the roll
@@ -19,6 +20,8 @@ Inverter& add_roll_inverter(Wiring& wiring, const Slot& slot, Roll& roll) {
   return inverter;
 }
 
+/// Adds the unwinder with its inverter. The dryer, the vacuum plate, and the keys for feed and pause are
+/// connected to the same inverter.
 void add_unwinder_and_dryer(Wiring& wiring) {
   Plant& plant = wiring.plant;
   const auto [loop, roll] = add_unwinder(plant);
@@ -34,11 +37,13 @@ void add_unwinder_and_dryer(Wiring& wiring) {
   // The sensor reads 10,000 at 100 °C.
   wiring.analog_inputs<std::int16_t>(inverter, {{1, scaled(dryer.temperature, {0, 0, 100, 10'000})}});
   wiring.outputs(inverter, {{2, plant.add_load("vacuum_plate")}});
-  // The program switches the heater by a relay or by the analog output. That depends on the kind of dryer
-  // that is set.
+  // The program switches the heater of one kind of dryer by the analog output, and that of any other kind by
+  // relay 1.
   wiring.to_plant(dryer.on, [&inverter] { return inverter.output(1) || inverter.analog_output() > 0; });
 }
 
+/// Adds the winder with its inverter. The motor, the water and the sensors of the wiper are connected to the
+/// same inverter.
 void add_winder_and_wiper(Wiring& wiring) {
   Plant& plant = wiring.plant;
   const auto [loop, roll] = add_winder(plant);

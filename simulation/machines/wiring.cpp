@@ -32,6 +32,7 @@ void Wiring::work(double seconds) {
     std::visit([&]<class T>(T* target) { *target = static_cast<T>(wire.source.read()); }, wire.target);
   }
   plant.advance(seconds);
+  // A device is told only a value that has changed.
   for (InputWire& wire : inputs_) {
     const double value = wire.source.read();
     if (std::exchange(wire.told, value) != value) wire.terminal(value);

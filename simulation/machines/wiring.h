@@ -19,10 +19,10 @@
 
 namespace sim {
 
-/// Where a device is connected, and what "show" calls the device.
+/// Where a device is connected, and what the command "show" calls the device (see Machine::command).
 struct Slot {
   Line line;
-  int node = 0;
+  int node = 0;  ///< the device's number on this line
   std::string role;
 };
 
@@ -50,7 +50,8 @@ inline constexpr int always_on = 1;
 /// Returns a source that is on while `flag` is off.
 [[nodiscard]] Source inverted(const bool& flag);
 
-/// Two points of the straight line that leads from a value of the plant to a sensor's raw value.
+/// Two points of the straight line that leads from a value of the plant to a sensor's raw value. The sensor
+/// reads `raw_1` at `value_1`, and `raw_2` at `value_2`.
 struct Scale {
   double value_1, raw_1;
   double value_2, raw_2;
@@ -60,8 +61,9 @@ struct Scale {
 [[nodiscard]] Source scaled(const double& value, Scale scale);
 
 /// The devices of a machine, its plant, and the wires between them. Each family adds its devices and wires
-/// from tables, in which each row is a wire (units.h). A row names the device's channel by the number or name
-/// that the device's model has for it. Whoever owns the wiring locks it.
+/// from tables, in which each row is a wire (units.h). A row names a channel of the simulated device by the
+/// number or name that the device's class has for this channel. The wiring has no lock of its own, so its
+/// owner has to let only one thread at a time use it.
 class Wiring {
  public:
   /// Makes a device and connects it to the line of `slot`. `arguments` are those that the device's
@@ -72,7 +74,7 @@ class Wiring {
     stations_.push_back({slot.line, device, slot.role});
     return *device;
   }
-  /// All devices except the PLCs.
+  /// Returns all devices except the PLCs.
   [[nodiscard]] const std::vector<Station>& stations() const { return stations_; }
 
   struct PlcStation {
@@ -87,6 +89,7 @@ class Wiring {
 
   // Wires from the devices to the plant. A wire sets its variable of the plant in each call of work().
 
+  /// Adds a wire that gives the value of `source` to this variable of the plant.
   void to_plant(bool& flag, Source source) { outputs_.push_back({&flag, std::move(source)}); }
   void to_plant(double& number, Source source) { outputs_.push_back({&number, std::move(source)}); }
 
@@ -135,7 +138,7 @@ class Wiring {
       });
     }
   }
-  /// Adds these wires to inputs of `node`. Their channels are names from the node's table (plain_tables.h).
+  /// Adds these wires to inputs of `node`. A wire names its input as the node's table does (plain_tables.h).
   void signals(PlainNode& node, std::initializer_list<Input<std::string>> rows);
 
   /// Hands the devices' outputs to the plant, lets the plant go on for this time, and hands its new values to
@@ -152,7 +155,7 @@ class Wiring {
   struct InputWire {
     Source source;
     std::function<void(double)> terminal;
-    std::optional<double> told{};  ///< the value that `terminal` got last; none before the first
+    std::optional<double> told{};  ///< the value that `terminal` got last; empty until it has got one
   };
 
   std::vector<Station> stations_;

@@ -16,13 +16,13 @@ void Cylinder::advance(double seconds) {
 }
 
 void Heater::advance(double seconds) {
-  constexpr double time_constant = 20;
+  constexpr double time_constant = 20;  // seconds, as lag() takes them
   lag(temperature, on ? std::max(set_point, room_temperature) : room_temperature, time_constant, seconds);
 }
 
 void Wiper::advance(double seconds) {
   constexpr double seconds_per_turn = 3;
-  // The motor turns the shaft backwards.
+  // The motor turns the shaft backwards, so `turns` falls.
   if (motor_on) turns -= seconds / seconds_per_turn;
   const double from_home = turns - std::round(turns);
   down = down_from <= from_home && from_home < down_to;

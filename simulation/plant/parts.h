@@ -2,8 +2,8 @@
 
 #include <limits>
 
-/// The small parts of the simulated plant. In each part of the plant, the values that the devices set come
-/// first. After them come the values that follow from these by themselves. Lengths are in mm, and times in
+/// The small parts of the simulated plant. Devices set some values of each part. Where a part has a function
+/// advance(), this function works out what follows from these values. Lengths are in mm, and times in
 /// seconds.
 namespace sim {
 
@@ -15,7 +15,7 @@ inline constexpr double room_humidity = 55;     ///< %
 void lag(double& value, double goal, double time_constant, double seconds);
 
 /// Something that a motor moves along, such as the carriage. The motor is a device, which gives the plant the
-/// place and the speed. The home switch is on at all places below 0.
+/// place and the speed. If the axis has a home switch, the switch is on at all places below 0.
 struct Axis {
   // The places of the two limit switches.
   double from = -std::numeric_limits<double>::infinity();
@@ -50,10 +50,11 @@ struct Heater {
   double temperature = room_temperature;
 };
 
-/// The wiper of the heads, a blade on a shaft. Either a device turns the shaft and sets `turns`, or it only
-/// switches a motor on, and the plant turns the shaft.
+/// The wiper of the heads, a blade on a shaft. Either a device turns the shaft and sets `turns`, or a device
+/// only switches a motor on with `motor_on`, and the plant turns the shaft.
 struct Wiper {
-  /// The blade is down, and the home switch on, between these two places in each turn.
+  /// The blade is down, and the home switch on, between these two places in each turn. They are fractions of
+  /// a turn, counted from the nearest whole turn.
   static constexpr double down_from = -0.1;
   static constexpr double down_to = 0.025;
 
@@ -61,7 +62,7 @@ struct Wiper {
   void advance(double seconds);
 
   bool motor_on = false;
-  double turns = 0;  ///< the place of the shaft
+  double turns = 0;  ///< the place of the shaft, in turns
 
   bool down = true;
 };

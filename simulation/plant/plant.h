@@ -51,24 +51,28 @@ class Plant {
   /// first.
   std::deque<Tank> tanks;
 
-  // Each of these adds a part that only some models have, and gives its values the name. The references stay
-  // valid as long as the plant.
+  // Each of these functions adds a part that only some models have. The values of the part get names, by
+  // which find() finds them. The returned references stay valid for as long as the plant exists.
 
-  /// Adds the ink tanks of one carriage. The constructor has done so for the first.
+  /// Adds the ink tanks of one carriage. The constructor has already added those of the first carriage.
   void add_carriage();
-  /// Adds a second motor for the height of the heads. It lifts the other end of the beam.
+  /// Adds a second motor for the height of the heads. The two motors lift the beam that carries the
+  /// carriages, one at each end.
   Axis& add_second_z();
   Axis& add_moving_roll();
   Wiper& add_wiper();
-  /// Adds a capping that rises to the heads. On a machine without it, the heads are lowered onto the capping.
+  /// Adds a capping that rises to the heads. Without this call the capping does not move, and the heads are
+  /// lowered onto it.
   Cylinder& add_capping();
   Cylinder& add_cylinder(const std::string& name, double stroke_seconds = 1);
   Heater& add_heater(const std::string& name);
-  /// Adds the part of the web between the belt and a roll. A loop has to be added after the loop that feeds
-  /// it, because advance() moves the web in the order of the loops.
+  /// Adds a loop, which is the part of the web between the belt and a roll. A loop that feeds another loop
+  /// has to be added before that other loop, because advance() moves the loops in the order in which they
+  /// were added. So the fed loop gets the web that the feeding loop has just passed on.
   Loop& add_loop(const std::string& name, Loop::Side side);
   Roll& add_roll(const std::string& name, Loop& loop, double diameter);
-  /// Adds something that only the operator changes, such as a key, a further cover or a sensor.
+  /// Adds something that no device changes, such as a key, a further cover or a sensor. Users of the
+  /// simulator and tests switch it on and off.
   bool& add_switch(const std::string& name, bool on = false);
   /// Adds something that a device switches and from which nothing follows, such as a lamp, a fan or a valve.
   bool& add_load(const std::string& name);
@@ -89,7 +93,8 @@ class Plant {
     std::string name;
     std::variant<bool*, double*> place;
     const char* unit = "";
-    /// What the typed line "set" may give to the value. None for a value that follows from others.
+    /// The numbers that a user of the simulator may type for this value. Nothing when the value can't be
+    /// typed, because a device or the plant works it out.
     std::optional<Range> range{};
   };
   [[nodiscard]] const std::vector<Value>& values() const { return values_; }
@@ -111,14 +116,14 @@ class Plant {
   void name_axis(const std::string& name, Axis& axis);
   /// Moves the web after the belt has moved by `travel` mm.
   void move_web(double travel);
-  /// Notes the damage that the present state does.
+  /// Adds to damage() what would harm a real machine in the present state.
   void look_for_damage();
-  /// Notes a text, unless it is already there.
+  /// Adds a text to damage(), unless damage() already has this text.
   void note_damage(std::string text);
 
   double emergency_seconds_ = 0;  ///< for how long the present emergency has lasted
   double belt_before_ = 0;        ///< where the belt was at the last call of advance()
-  bool capped_ = true;
+  bool capped_ = true;            ///< the heads sit on the capping
 
   std::optional<Axis> second_z_;
   std::optional<Axis> moving_roll_;

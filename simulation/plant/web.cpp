@@ -9,18 +9,19 @@ namespace sim {
 
 namespace {
 
-// In mm.
+// These lengths are in mm.
 constexpr double media_thickness = 0.2;
 // The dancer's switch changes at `switch_at`, but only once the dancer is `switch_play` beyond it.
 constexpr double switch_at = 250;
 constexpr double switch_play = 5;
 
-/// Returns how many mm of web the roll has paid out since the last call. Negative when it has taken web up.
-/// Also changes the roll's diameter accordingly.
+/// Returns how many mm of web the roll has paid out since the last call. The result is negative when the roll
+/// has taken web up. Also changes the roll's diameter accordingly.
 double unwind(Roll& roll, bool has_media) {
   const double turned = roll.turns - std::exchange(roll.turns_before, roll.turns);
   if (!roll.threaded || !has_media) return 0;
   const double before = roll.diameter;
+  // Each turn takes one layer off the roll, or puts one on. A layer counts twice in the diameter.
   if (!roll.is_roller) roll.diameter = std::max(before - 2 * media_thickness * turned, Roll::core_diameter);
   // The diameter has changed on the way, so the average counts.
   return turned * std::numbers::pi * (before + roll.diameter) / 2;
@@ -29,20 +30,26 @@ double unwind(Roll& roll, bool has_media) {
 }  // namespace
 
 void Loop::advance(double travel, double speed) {
-  // Before the belt the web moves forwards when a roll pays web out, and behind the belt when a roll takes it
-  // up.
+  // `forwards` is 1 when web that a roll pays out moves forwards through the machine, as it does before the
+  // belt. Behind the belt the web runs towards the roll. So web that this roll pays out moves backwards,
+  // and `forwards` is -1.
   const double forwards = side == Side::before_belt ? 1 : -1;
+  // How many mm of web the rolls have paid out into this loop. Negative when they have taken web up.
   double paid = 0;
   for (Roll& roll : rolls) {
     paid += unwind(roll, has_media);
     roll.pulled_rpm = forwards * speed * 60 / (std::numbers::pi * roll.diameter);
   }
-  passed = forwards * paid;
+  passed = forwards * paid;  // how many mm of web the rolls have moved forwards
 
-  // `taken` is the web that leaves the loop at its other end, towards the belt. It is negative behind the
-  // belt, where web arrives from the belt or from the roller of `fed_by`. The dancer hangs in a bend of the
-  // web, so it moves by half of what the loop gains or loses.
+  // `taken` is how many mm of web have left the loop at the end away from its own rolls. Before the belt, a
+  // belt that runs forwards takes web out of the loop. Behind the belt, web comes into the loop at this end,
+  // so `taken` is negative. This web comes directly from the belt, or over the roller of the loop `fed_by`.
+  // What that roller has moved forwards (`fed_by->passed`) has left its own loop and comes into this one.
   const double taken = forwards * (fed_by ? fed_by->passed : travel);
+  // The dancer hangs in a bend of the web, so it moves by half of what the loop gains or loses. For example,
+  // the belt moves 10 mm of web forwards, and a winder behind it takes these 10 mm up. Then `paid` and
+  // `taken` are both -10, and the dancer stays where it is.
   dancer = has_media ? std::clamp(dancer + (paid - taken) / 2, 0.0, deepest) : deepest;
   if (std::abs(dancer - switch_at) > switch_play) slack = dancer > switch_at;
 }

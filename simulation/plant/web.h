@@ -10,17 +10,18 @@ struct Roll {
   static constexpr double core_diameter = 74;  ///< mm
 
   double diameter = 0;     ///< mm
-  bool is_roller = false;  ///< the web only runs over it, so its diameter stays
+  bool is_roller = false;  ///< the web only runs over this roller, so the diameter stays
 
-  bool threaded = true;  ///< the web runs from it or over it
-  double turns = 0;      ///< by how much its motor has turned it in all
+  bool threaded = true;  ///< the web runs from this roll or over it
+  /// How far the motor has turned the roll in all, in turns. Forwards counts up, and backwards counts down.
+  double turns = 0;
 
   double turns_before = 0;  ///< what `turns` was at the last call of Loop::advance()
-  double pulled_rpm = 0;    ///< how fast the moving web would turn it if its motor let it run
+  double pulled_rpm = 0;    ///< how fast the moving web would turn the roll if the motor let the roll run
 };
 
-/// The part of the web between the belt and a roll, with the dancer that hangs in it. When the web gets
-/// longer there, the dancer sinks.
+/// The part of the web between the belt and a roll, with the dancer that hangs in it. When this part of the
+/// web gets longer, the dancer sinks.
 struct Loop {
   enum class Side { before_belt, behind_belt };
   static constexpr double deepest = 500;      ///< mm: the dancer's lowest place
@@ -29,7 +30,8 @@ struct Loop {
   /// Works out what the belt and the rolls have done to the web since the last call. The belt has moved
   /// `travel` mm forwards in this time, and now runs at `speed` mm a second.
   void advance(double travel, double speed);
-  /// Tells whether there is web in this loop. Without web the dancer lies at its lowest place.
+  /// Sets whether there is web in this loop. Without web the dancer lies at its lowest place. When new web
+  /// comes, the dancer hangs at `threaded_at`.
   void set_media(bool present);
 
   Side side = Side::before_belt;
@@ -41,7 +43,8 @@ struct Loop {
   bool has_media = true;
   double dancer = threaded_at;  ///< mm below its highest place, at which the web is tight
   bool slack = false;           ///< the dancer's switch, which is on while the dancer hangs low
-  double passed = 0;            ///< by how many mm the rolls have moved the web forwards since the last call
+  /// How many mm the rolls moved the web forwards between the last two calls of advance().
+  double passed = 0;
 };
 
 }  // namespace sim

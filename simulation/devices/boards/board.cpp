@@ -14,7 +14,8 @@ constexpr std::uint16_t device_name = 0x1008;
 constexpr std::uint16_t hardware_version = 0x1009;
 constexpr std::uint16_t software_version = 0x100a;
 
-/// The objects that hold the process data. Their sub-index is the number of the process data object.
+/// The objects that hold the process data: `inputs` holds what the board sends, and `outputs` what it
+/// receives. The sub-index is the number of the process data.
 constexpr std::uint16_t inputs = 0xa000;
 constexpr std::uint16_t outputs = 0xa480;
 /// The size of one process data object.
@@ -76,6 +77,7 @@ int Board::version() const {
 
 void Board::define_objects(std::span<const Objects> table) {
   for (const Objects& row : table) {
+    // `row.value` has 4 bytes, and the lowest comes first. So a smaller object gets only the lower bytes.
     Bytes bytes = to_bytes(row.value);
     bytes.resize(row.size);
     for (int sub_index = row.first; sub_index <= row.last; ++sub_index) {
@@ -92,6 +94,8 @@ void Board::accept_dictionary(const Range& range) {
 Abort Board::admit(const Transfer& transfer) {
   // The master gets and sends the process data in their own messages, and cannot reach them as objects.
   const bool is_hidden = transfer.index == inputs || transfer.index == outputs;
+  // The node accepts any sub-index of the indexes that a dictionary may write. The board has them only up to
+  // `last_sub_index`.
   const bool is_beyond = std::ranges::any_of(dictionary_, [&](const Range& range) {
     return range.first <= transfer.index && transfer.index <= range.last &&
            transfer.sub_index > range.last_sub_index;
@@ -99,7 +103,7 @@ Abort Board::admit(const Transfer& transfer) {
   return is_hidden || is_beyond ? Abort::no_object : Abort::none;
 }
 
-// Process data.
+// The process data, which are the board's inputs and outputs.
 
 void Board::add_inputs(int number) {
   const auto sub_index = static_cast<std::uint8_t>(number);

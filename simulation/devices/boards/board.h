@@ -51,8 +51,8 @@ class Board : public Node {
     std::uint16_t last = 0;
     std::uint8_t last_sub_index = 0xff;
   };
-  /// A field of up to 32 bits in a process data object. `number` is that of the object, 1 to 8. `first_bit`
-  /// counts from bit 0 of the object's first byte.
+  /// A field of up to 32 bits in a process data object. `number` is the number of this object, 1 to 8.
+  /// `first_bit` counts from bit 0 of the object's first byte.
   struct Field {
     int number = 0;
     int first_bit = 0;
@@ -63,13 +63,14 @@ class Board : public Node {
  protected:
   Board(int id, std::string_view name);
 
-  /// Makes the objects of the table.
+  /// Gives the board all objects that the rows of `table` describe.
   void define_objects(std::span<const Objects> table);
   /// Lets the master write the objects of `range`, as it does when it loads a dictionary into the board.
   /// Objects that the board does not define itself keep what is written, and nothing follows from it.
   void accept_dictionary(const Range& range);
-  // These two give the board the process data object with this number, 1 to 8. The board sends it or receives
-  // it, under the usual identifier of the number.
+  // These two give the board the process data object `number`, 1 to 8. add_inputs() adds an object that the
+  // board sends, and add_outputs() one that the board receives. The CAN identifier is the usual one for the
+  // number (see usual_identifiers).
   void add_inputs(int number);
   void add_outputs(int number);
   /// Has `hook` called with the 8 bytes of each message that arrives for the outputs with this number.
@@ -84,7 +85,11 @@ class Board : public Node {
   /// Returns the firmware's version as a number, such as 110 for "0110".
   [[nodiscard]] int version() const;
 
+  /// Sets all outputs to 0 and calls on_master_lost() when the board has lost its master since the last call.
+  /// Node::run() calls this about once a millisecond.
   void work() override;
+  /// Refuses a master's access to objects that the real board does not have or does not show. Lets the node
+  /// decide about all others.
   [[nodiscard]] Abort admit(const Transfer& transfer) override;
   /// Called by work() once the board has lost its master and its outputs are 0. No lock is held.
   virtual void on_master_lost() {}
@@ -94,8 +99,8 @@ class Board : public Node {
   /// it.
   std::mutex board_mutex_;
   // These two do not change any more once the board is built.
-  std::vector<std::uint8_t> output_numbers_;  ///< the numbers of all outputs
-  std::vector<Range> dictionary_;             ///< what accept_dictionary() was given
+  std::vector<std::uint8_t> output_numbers_;  ///< the numbers of all process data that the board receives
+  std::vector<Range> dictionary_;             ///< all ranges that accept_dictionary() was called with
   /// True when the board still had its master at the last call of work(). Only the thread that calls run()
   /// uses this.
   bool kept_orders_ = false;

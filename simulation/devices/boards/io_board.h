@@ -9,8 +9,9 @@ namespace sim {
 
 /// The simulated IOB112, a modular I/O board. It has up to 8 modules, and each module has its own process
 /// data in both directions. The positions of the modules and the channels count from 1. Object 0x2000 tells
-/// which module sits in each position. Each position has only the settings of its kind of module. See Board
-/// for versions, written objects and further faults.
+/// which module sits in each position. Each position has only the settings of its kind of module. The comment
+/// of Board names the functions that set versions, tell what the master has written, and cause faults such as
+/// a pulled cable.
 class IoBoard : public Board {
  public:
   enum class Module : std::uint8_t {
@@ -22,11 +23,12 @@ class IoBoard : public Board {
   };
 
   /// `modules` names the module in each position, beginning with position 1. Positions without a module are
-  /// empty.
+  /// empty. The board tells its master the name "IO112", without the "B".
   IoBoard(int id, const std::vector<Module>& modules);
 
-  // The wires to the modules: inputs are set, outputs are read. Digital channels are 1 to 16, analog channels
-  // 1 to 4. A mixed module has only the analog channels 1 and 2.
+  // These functions stand for the wires to the modules. They set what a module measures, and return what it
+  // puts out. `position` is the position of the module. Digital channels are 1 to 16, analog channels 1 to 4.
+  // A mixed module has only the analog channels 1 and 2.
   void set_input(int position, int channel, bool on);
   void set_analog_input(int position, int channel, std::int16_t value);
   [[nodiscard]] bool output(int position, int channel) const;
@@ -41,7 +43,7 @@ class IoBoard : public Board {
   /// Returns where the value of an analog channel lies in the process data of its module.
   [[nodiscard]] Field analog_field(int position, int channel) const;
 
-  std::vector<Module> modules_;  ///< of all positions, beginning with position 1
+  std::vector<Module> modules_;  ///< the module in each position, beginning with position 1
 };
 
 }  // namespace sim

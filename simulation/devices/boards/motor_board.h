@@ -13,7 +13,11 @@ namespace sim {
 /// A simulated motor board with its stepper motor, and the way along which this motor moves something. All
 /// places on the way are in encoder counts. The motor moves as time passes on the program's clock
 /// (platform/clock.h). A dictionary may write the sub-indexes of object 0x2071, which are the parameters of
-/// the axis. See Board for name, version, written objects and further faults.
+/// the axis. The comment of Board names the functions that set versions, tell what the master has written,
+/// and cause faults such as a pulled cable.
+///
+/// In the list below, names in quotes are bits: "Execute" and "Ref.Done" are in the status word, which the
+/// board sends, and all others are in the command word, which the master sends.
 ///
 /// - The board looks at its commands, and shows its status, as quickly as sim::pace() says. Of several
 ///   messages between two looks only the last counts.
@@ -28,7 +32,8 @@ namespace sim {
 ///   0, and "Ref.Done" goes on.
 /// - A motion that is ordered with the speed 0 takes the speed in 0x2071 sub-index 5.
 /// - "Execute" is on while a motion runs, and for at least 100 ms after it has begun.
-/// - While the motor runs, the encoder is sent every 25 ms and with each change of the status.
+/// - While the motor runs, the board sends what the encoder reads every 25 ms, and with each change of the
+///   status.
 /// - An error stops the motor, takes "Execute" off, and shows until "Reset Error". A motion that is ordered
 ///   meanwhile is lost.
 class MotorBoard : public Board {
@@ -39,6 +44,8 @@ class MotorBoard : public Board {
     /// "Target Pos.". "Execute" is on for as long as this command.
     iob196,
   };
+  /// Makes a board of this kind, which keeps the pace that sim::pace() returns now. `id` is its node number
+  /// on the bus. The board tells its master the name "IO183" or "IO196", without the "B" of the kind.
   MotorBoard(int id, Kind kind);
 
   // The way and the motor.
@@ -62,8 +69,8 @@ class MotorBoard : public Board {
   /// Moves the motor by hand to this place, and the encoder counts along. At first the motor is at place
   /// 1000, the encoder reads 1000, and the axis is not referenced.
   void put_at(double place);
-  /// Sets whether the axis is referenced. A referenced axis is as after a homing to place 0: the encoder
-  /// reads the place at which the motor is.
+  /// Sets whether the axis is referenced, which means that it has been homed. A referenced axis is as after a
+  /// homing to place 0: the encoder reads the place at which the motor is.
   void set_referenced(bool referenced);
 
   /// Returns the place at which the motor is.
@@ -80,18 +87,19 @@ class MotorBoard : public Board {
   /// on.
   [[nodiscard]] std::uint16_t commands() const;
 
-  // The wires. Channels count from 1.
+  // The wires to the board. Channels count from 1.
 
-  /// Sets a digital input. An IOB183 has 1 to 16, the level sensors, 17 "Aux In", 19 "Limit H", 20 "Limit L"
-  /// and 24 "Mot.Pwr.Supply". An IOB196 has 1 to 3. Both have 18 "Home" and 21 "Dout Failure".
+  /// Sets a digital input. On both boards channel 18 is "Home", and 21 is "Dout Failure", a failure of the
+  /// digital outputs. An IOB183 also has the level sensors as channels 1 to 16, and 17 "Aux In", 19 "Limit
+  /// H", 20 "Limit L" and 24 "Mot.Pwr.Supply". An IOB196 also has the inputs 1 to 3.
   ///
   /// The board itself also switches "Home" on while the motor is at the home switch. An IOB183 does the same
   /// with the two limits. A limit input that is set here stops every motion towards its end of the way.
   void set_input(int channel, bool on);
   /// Returns a digital output. An IOB183 has the valves 1 to 16, and an IOB196 has 1 and 2.
   [[nodiscard]] bool output(int channel) const;
-  /// Sets the input "Ready", which is on at first. Without it no motion runs. It is channel 22, but channel
-  /// 17 on an IOB183 whose firmware is older than version 104 or has the version 9999.
+  /// Sets the input "Ready", which is on at first. No motion runs while "Ready" is off. "Ready" is channel
+  /// 22, but channel 17 on an IOB183 whose firmware is older than version 104 or has the version 9999.
   void set_ready(bool ready);
   /// Sets what the environment sensor of an IOB183 reads: the temperature in °C, the humidity in %, and the
   /// raw value of a further temperature input.
@@ -104,8 +112,9 @@ class MotorBoard : public Board {
     positive_limit_switch = 1,
     negative_limit_switch = 2,
     emergency_input = 5,  ///< a motion while Flag::emergency is set
-    // Software limits count while the axis is referenced and bit 7 of 0x2071 sub-index 3 is set. A move to a
-    // target beyond them does not begin. A jog stops one count past them.
+    // The software limits are the lowest and the highest encoder count that the axis may reach, which are
+    // 0x2071 sub-indexes 17 and 18. They apply while the axis is referenced and bit 7 of 0x2071 sub-index 3
+    // is set. A move to a target beyond them does not begin. A jog stops one count past them.
     target_above_limit = 11,
     target_below_limit = 12,
     jog_above_limit = 17,
@@ -113,11 +122,12 @@ class MotorBoard : public Board {
     not_ready = 15,       ///< a motion without "Ready", or one that was ordered without "Run"
     not_referenced = 21,  ///< an absolute move of an axis that is not referenced
   };
-  /// Stops the motor with this error code. `parameter` is shown in "Parm error", the number of a parameter
-  /// that is wrong.
+  /// Stops the motor with this error code. `parameter` is the number of a wrong parameter, which the board
+  /// shows in the field "Parm error" of its status; 0 when no parameter is wrong.
   void fail(std::uint8_t code, std::uint8_t parameter = 0);
 
-  /// Flags that a test can set in the status word, with the numbers of their bits.
+  /// Flags that a test can set in the status word, with the numbers of their bits. `emergency` tells the
+  /// master that the motor has no power.
   enum class Flag { no_parameters = 4, no_environment_sensor = 11, emergency = 13 };
   void set_flag(Flag flag, bool on);
 
@@ -128,22 +138,27 @@ class MotorBoard : public Board {
   enum class Hang {
     none,
     begin,        ///< ignores orders for a motion, so "Execute" does not go on
-    end,          ///< moves the motor as ordered, but leaves "Execute" on for ever
+    end,          ///< moves the motor as ordered, but leaves "Execute" on afterwards
     set_encoder,  ///< ignores "Set encoder"
-    reset_error,  ///< ignores "Reset Error", so the error also stops the next motion
+    reset_error,  ///< ignores "Reset Error", so the error stays and no motion begins
   };
   /// Has the board hang in this way from now on, and in no other.
   void hang(Hang hang);
 
  private:
+  /// Moves the motor up to the present time, lets the board obey its master, and puts status and inputs into
+  /// the process data. Node::run() calls this about once a millisecond.
   void work() override;
+  /// Puts the board into its state after a restart: no motion, no error, and an axis that is not referenced.
   void reset() override;
+  /// Ends the motion, and forgets all commands of the master.
   void on_master_lost() override;
 
-  /// What a message of the master asks for anew.
+  /// What a message of the master orders: the commands that have gone on since the message before, and the
+  /// speed and target for them.
   struct Order {
-    std::uint16_t new_commands = 0;  ///< the bits of the command word that have just gone on
-    std::uint16_t speed_word = 0;    ///< the speed, and the bit `reverse`
+    std::uint16_t new_commands = 0;  ///< bits of the command word
+    std::uint16_t speed_word = 0;    ///< the speed, and the bit `reverse` for a jog backwards
     std::int32_t target = 0;         ///< in encoder counts
   };
   /// Something that stops the motor: its place, and the error that the board then shows.
@@ -152,32 +167,40 @@ class MotorBoard : public Board {
     Error error;
   };
 
-  // Whoever calls these has to hold state_mutex_.
+  // Whoever calls the functions below has to hold state_mutex_.
 
-  /// Takes the last message that has come since the latest look, and returns what it asks for. Returns an
-  /// empty order when there is no message.
+  /// Takes the last message that has come since the latest look, and returns what it asks for. From then on
+  /// the board obeys the command word of this message. Returns an empty order when there is no message.
   [[nodiscard]] Order take_order();
-  /// Carries out the commands that are new, as far as the board can obey them now.
+  /// Carries out the commands that have just gone on: sets the encoder, or begins a motion. The board begins
+  /// no motion while it has an error, or while a jog still runs out.
   void obey(const Order& order);
-  /// Begins a motion to the place `target`. `speed` is a number as the master gives it (see Way).
+  /// Begins a motion to the place `target`, or shows an error when "Run" is off. `speed` is the master's
+  /// number: 1000 stands for Way::counts_per_second, and 0 for the speed in 0x2071 sub-index 5.
   void begin(Motion motion, double target, int speed);
   /// Stops a motion that may not go on, and begins to slow down a jog that the master has ended.
   void supervise();
-  /// Lets the motion under way go on for the given time.
+  /// Lets the motion under way go on for the given time. The motion ends at its target, at a limit (with an
+  /// error), or when a jog has run out.
   void move(double seconds);
   /// Returns how many counts the motor turns in this time. Also lowers its speed while a jog runs out.
   [[nodiscard]] double travel(double seconds);
   /// Ends the motion without an error. The motor stands at once.
   void end_motion();
-  /// Ends the motion with this error code. With the code 0 there is no error any more.
+  /// Ends the motion with this error code. With the code 0 there is no error any more. `parameter` is as in
+  /// fail().
   void stop_with(std::uint8_t code, std::uint8_t parameter = 0);
-  // These two put the board's status and its inputs into the process data that the master gets.
+  /// Puts the status word and what the encoder reads into the process data for the master, as late as
+  /// sim::pace() says.
   void tell_status();
+  /// Puts the digital inputs into the process data for the master: those that set_input() has set, "Ready",
+  /// and the switches at which the motor is.
   void tell_inputs();
-  /// Returns what stops the motor first when it runs on in this direction.
+  /// Returns what stops the motor first when it runs on in this direction: the limit switch or, for a jog,
+  /// the software limit.
   [[nodiscard]] Barrier barrier(bool forward) const;
   /// Returns the place of the upper software limit if `forward` is true, else that of the lower. Returns an
-  /// endless place while software limits do not count.
+  /// endless place while the software limits do not apply.
   [[nodiscard]] double software_limit(bool forward) const;
   /// Returns the place to which a homing runs: 0 or, on a rotating axis, the nearest whole turn.
   [[nodiscard]] double nearest_home() const;
@@ -196,30 +219,30 @@ class MotorBoard : public Board {
   bool jammed_ = false;
   Hang hang_ = Hang::none;
 
-  std::optional<std::uint64_t> message_;  ///< the last that has come since the latest look
+  std::optional<std::uint64_t> message_;  ///< the master's last message since the latest look
   std::uint16_t commands_ = 0;            ///< the command word that the board obeys
   Motion motion_ = Motion::none;
   double target_ = 0;             ///< the place where the motion ends; endless for a jog
   double rate_ = 0;               ///< the speed of the motion in counts per second, never negative
   double braking_ = 0;            ///< by how much `rate_` falls in a second while a jog runs out, else 0
-  bool setting_encoder_ = false;  ///< "Set encoder" was carried out, and is still on
+  bool setting_encoder_ = false;  ///< true when "Set encoder" was carried out and is still on
   std::uint8_t error_ = 0;        ///< the error code that the board shows; 0 for none
   std::uint8_t wrong_parameter_ = 0;
-  bool error_shown_ = false;  ///< the master has the present error in its status by now
+  bool error_shown_ = false;  ///< true when the status that the master has got shows the present error
 
   Looks looks_;  ///< tells when the board looks at its commands
-  /// What the board tells of its status.
+  /// What the board tells its master of its motor.
   struct Report {
     std::uint32_t status = 0;
     std::int32_t encoder = 0;
 
     friend bool operator==(const Report&, const Report&) = default;
   };
-  Late<Report> reports_;  ///< shows each report as late as sim::pace() says
+  Late<Report> reports_;  ///< holds each report back for as long as sim::pace() says
 
   // These are times of plat::ticks().
   std::int64_t now_;                 ///< when the board worked last
-  std::int64_t executes_until_ = 0;  ///< "Execute" stays on until then at least
+  std::int64_t executes_until_ = 0;  ///< until when the status bit "Execute" stays on at least
   std::int64_t encoder_due_ = 0;     ///< when the encoder is sent next while the motor runs
 };
 

@@ -14,7 +14,9 @@ namespace sim {
 
 /// A simulated device that does nothing by itself. It is made from a table. It keeps what the master writes
 /// into its objects, sends the inputs that it is given, and shows the outputs that the master has sent. All
-/// inputs are 0 at first. The device has no latches and no controllers, so an output never changes an input.
+/// inputs are 0 at first. The device has no controllers, so an output never changes an input. A real board
+/// can have latches, which keep a copy of an input on when the signal has gone. Here a latch is an input like
+/// any other.
 ///
 /// plain_tables.h has the tables of the devices, with the names of their inputs and outputs. See Board for
 /// name, version, written objects and faults. Any thread may call.
@@ -25,7 +27,7 @@ namespace sim {
 class PlainNode : public Board {
  public:
   /// A field of the process data, with its name. A name with "{}" stands for `count` fields of the same size
-  /// that follow each other. In the name of each, its number from 1 takes the place of "{}".
+  /// that follow each other: "D.IN:{}" with the count 8 stands for "D.IN:1" to "D.IN:8".
   struct Signal {
     std::string name;
     Field field;
@@ -46,6 +48,7 @@ class PlainNode : public Board {
     void (*add_hooks)(PlainNode& node) = nullptr;
   };
 
+  /// Makes a device of the kind that `table` describes. `id` is its node number on the bus.
   PlainNode(int id, const Table& table);
 
   // These set and return a signal by its name. They throw std::out_of_range for a name that the table lacks.
@@ -65,7 +68,8 @@ class PlainNode : public Board {
  private:
   using Fields = std::map<std::string, Field, std::less<>>;
 
-  /// Returns the fields of all signals by their names. A signal with several fields has an entry for each.
+  /// Returns the fields of all signals by their names. A signal with several fields has an entry for each:
+  /// the signal "D.IN:{}" with the count 8 has the entries "D.IN:1" to "D.IN:8".
   [[nodiscard]] static Fields fields_of(const std::vector<Signal>& signals);
 
   const Fields inputs_;

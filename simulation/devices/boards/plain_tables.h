@@ -7,14 +7,17 @@
 /// signals there are. A signal has one bit and no sign unless the comment says otherwise.
 namespace sim {
 
-/// The IOB224, an I/O board whose inputs have latches. It calls itself "IO224".
-/// - In: "D.IN:n" (8), "D.IN:n-LATCH" (8), "A.IN:n" (2 of 16 bits), "A.IN:n-LATCH" (2, which are also the
-///   digital channels 25 and 26).
+/// The IOB224, an I/O board whose inputs have latches. It calls itself "IO224". The latch of a digital input
+/// is a copy of the input that a real board can keep on when the signal has gone. The latch of an analog
+/// input tells that the input has reached a threshold.
+/// - In: "D.IN:n" (8), "D.IN:n-LATCH" (8), "A.IN:n" (2 of 16 bits), "A.IN:n-LATCH" (2; they are the bits 24
+///   and 25 of the first process data, and so the channels 25 and 26 of set_input()).
 /// - Out: "D.OUT:n" (4), "A.OUT:n" (2 of 16 bits).
 [[nodiscard]] PlainNode::Table iob224();
 
 /// The IOB231, a board that controls a temperature. It calls itself "IO231". A dictionary may write the
-/// objects 0x2011 and 0x2012. The limit of the high temperature alarm, 0x2012 sub-index 25, is 800 at first.
+/// objects 0x2011 and 0x2012. The board counts temperatures in tenths of a degree. The limit of the high
+/// temperature alarm, 0x2012 sub-index 25, is 800 at first.
 /// - In: "D.IN:n" (8), "D.IN:n-LATCH" (8), "Digital Out OK", "PID OK", "Run", "Alarm", "Valve +", "valve -";
 ///   of 16 bits "A.IN:1", "Errors:" (one bit for each error) and "PID.OUT"; of 16 bits and signed "T.IN:n"
 ///   (2), "Y", "P", "I", "D".
@@ -32,8 +35,8 @@ namespace sim {
 /// The "GFX4", a power controller for the heaters of four zones. A dictionary may write the objects 0x2005 to
 /// 0x2370, 0x5000 to 0x5023 and 0x6110 to 0x753A. Each name below is followed by a colon and the number of
 /// the zone, as in "Temp.:1".
-/// - In: "Temp." and "Active set" (16 bits); "Alarm (1-4,HB)", "Low", "High", "ERR", "SBR", "Heating",
-///   "Cooling", "LBA", "AL1" to "AL4", "ALHB", "Off", "Manual", "Remote".
+/// - In: of 16 bits "Temp." and "Active set" (the present set point); "Alarm (1-4,HB)", "Low", "High", "ERR",
+///   "SBR", "Heating", "Cooling", "LBA", "AL1" to "AL4", "ALHB", "Off", "Manual", "Remote".
 /// - Out: "SetPoint" and "AL.threshold" (16 bits); "Off", "Manual", "Remote".
 [[nodiscard]] PlainNode::Table gfx4();
 
@@ -45,18 +48,19 @@ namespace sim {
 /// - Out: "D.OUT:n" (32), "Teach", "Machine is Wide", "Media feeding".
 [[nodiscard]] PlainNode::Table flexi();
 
-/// The I/O module "IMPACT67 C DIO8". It sends its status as process data 6, under the usual identifier of
-/// that number. The program expects the status under the identifier 0x280, and so has to set this identifier
-/// first. The module tells its errors as emergencies: see Node::raise().
+/// The I/O module "IMPACT67 C DIO8". It sends its status as process data 6, whose usual CAN identifier is
+/// 0x1C0. The program expects the status under the identifier 0x280, so it first has to change the identifier
+/// in the module. The module tells its errors as emergencies: see Node::raise().
 /// - In: "D.IN:n" (16), "Status" (8 bits; 0 is well, 4 an actuator supply that is too low).
 /// - Out: "D.OUT:n" (16).
 [[nodiscard]] PlainNode::Table impact67();
 
 /// The position sensor "MSA501", with the hardware version "V001" and the serial number 501001. When the
 /// master writes 1 to object 0x5115, the position becomes the value of object 0x6003 (see PlainNode::preset),
-/// and object 0x6509 tells the offset. The sensor tells its errors as emergencies. Object 0x5122 sub-index 1
-/// (one byte) is for an error that the sensor already has when it starts. Object 0x5F0A keeps a new node id,
-/// but the simulated sensor goes on with its old one.
+/// and object 0x6509 tells by how much the presets have shifted the position. The sensor tells its errors as
+/// emergencies. By object 0x5122 sub-index 1 (one byte) it tells an error that it already has when it starts,
+/// and 0 means that there is none. Object 0x5F0A keeps a new node id, but the simulated sensor goes on with
+/// its old one.
 /// - In, signed: "Position:" (32 bits), "Speed (mm/s):" (16 bits).
 [[nodiscard]] PlainNode::Table msa501();
 

@@ -21,8 +21,9 @@ namespace sim {
 /// may call.
 ///
 /// The PLC listens at the address 2.1.net.node and port 502. The host settings "network.2.1" and "port.502"
-/// can put others in their place. The PLC answers one request in each of its scans. The time between two
-/// scans is that of sim::pace().
+/// can choose another network and another port. A PLC goes through its program again and again, and each pass
+/// is called a scan. This PLC answers one request in each scan. The time between two scans is that of
+/// sim::pace().
 ///
 /// The PLC's unit, such as the dryer, obeys the outputs only while a master writes register 100 at least
 /// every 3 s. Otherwise all outputs count as 0.
@@ -40,18 +41,20 @@ class Plc {
   Plc(const Plc&) = delete;
   Plc& operator=(const Plc&) = delete;
 
-  /// Has the PLC listen for connections. Returns false when its address or port cannot be had.
+  /// Has the PLC listen for connections. A PLC that is already on goes off first. Returns false when its
+  /// address or port cannot be had.
   [[nodiscard]] bool power_on();
   /// Ends the connection, and refuses others from now on. Also ends stall(). The registers keep their values.
   void power_off();
 
   [[nodiscard]] std::string address() const;
 
-  // The wires. Channels count from 1. A module or channel that the PLC does not have throws
-  // std::out_of_range.
+  // The wires to the PLC's modules. Channels count from 1. A module or channel that the PLC does not have
+  // throws std::out_of_range.
   void set_input(int module, int channel, bool on);
   void set_analog_input(int module, int channel, std::int16_t value);
-  // These two return what the unit obeys. They return 0 while no master writes register 100.
+  // These two return the outputs that the PLC's unit, such as the dryer, obeys. They return 0 while no master
+  // writes register 100 often enough.
   [[nodiscard]] bool output(int module, int channel) const;
   [[nodiscard]] std::int16_t analog_output(int module, int channel) const;
 
@@ -64,9 +67,9 @@ class Plc {
   void stall(bool stalled) { stalled_ = stalled; }
   /// From now on the PLC refuses each request with this exception code. With 0 it works again.
   void fail(std::uint8_t exception) { exception_ = exception; }
-  /// A function that the PLC calls for each request, on its own thread, before it sends the answer. Both are
-  /// whole frames. The function may change the answer, take its time, or empty the answer so that none is
-  /// sent.
+  /// A function that the PLC calls for each request, on its own thread, before it sends the answer.
+  /// `request` and `answer` are whole Modbus frames. The function may change the answer, take its time, or
+  /// empty the answer so that none is sent.
   using RequestHook = std::function<void(const Bytes& request, Bytes& answer)>;
   /// Sets the hook. The former one runs no more once this call has returned.
   void on_request(RequestHook hook);
@@ -81,10 +84,10 @@ class Plc {
   void serve(plat::TcpSocket& connection);
   /// Waits until the PLC's next scan, or until power_off().
   void await_scan();
-  /// Returns true while a master writes the first output often enough.
+  /// Returns true while a master writes register 100, the first output, at least every 3 s.
   [[nodiscard]] bool has_master() const;
-  /// Carries a request out and returns the answer. Both begin with the function code, so without the head of
-  /// the frame.
+  /// Carries out a request and returns its answer. `request` and the answer begin with the function code,
+  /// without the bytes that come before it in a Modbus frame.
   [[nodiscard]] Bytes execute(std::span<const std::uint8_t> request);
 
   const int node_, net_;
@@ -92,7 +95,7 @@ class Plc {
   std::array<std::atomic<std::uint16_t>, register_count> registers_{};
   std::atomic<bool> stalled_ = false;
   std::atomic<std::uint8_t> exception_ = 0;  ///< see fail()
-  std::atomic<std::int64_t> heard_at_ = 0;   ///< when the first output was written last, by plat::ticks()
+  std::atomic<std::int64_t> heard_at_ = 0;   ///< when a master last wrote register 100, by plat::ticks()
   plat::Event is_off_{plat::Event::Reset::manual};
 
   std::mutex hook_mutex_;  ///< held while the hook runs

@@ -10,7 +10,7 @@ namespace sim {
 
 namespace {
 
-// The names of the areas.
+// The names of the areas of shared memory.
 constexpr const char* state_name = "_CODESYS_SM_InfoVxRead";
 constexpr const char* log_name = "_CODESYS_SM_PlcLog";
 constexpr const char* config_name = "_CODESYS_SM_Config";
@@ -49,6 +49,8 @@ void SoftPlc::scan() {
   attach();
   read_info();
   write_state();
+  // ELKfw's description tells where a module's inputs belong. So the inputs of a module without a description
+  // are left out.
   for (const auto& [place, value] : inputs_) {
     const auto [node, object] = place;
     if (const Module* module = find(node))
@@ -64,31 +66,39 @@ void SoftPlc::attach() {
 }
 
 void SoftPlc::read_info() {
+  // Until ELKfw has made the area `info_`, every number in it reads as 0. So there are no modules yet.
   const std::size_t count = std::min<std::size_t>(info_.load<std::uint16_t>(0), most_modules);
-  // ELKfw makes the other areas before it describes the first module, so they can be opened now.
+  // ELKfw makes the areas for the modules' data before it describes the first module. So the areas can be
+  // opened now.
   if (modules_.empty() && count > 0) {
-    modules_since_ms_ = plat::ticks_ms();
-    // An area is missing when no module has anything in it, so a failure here is no fault.
+    modules_since_ms_ = plat::ticks_ms();  // the field bus begins to start now, see write_state()
+    // ELKfw leaves out an area in which no module has data. So it is no fault when one of these three cannot
+    // be opened.
     static_cast<void>(config_.open(config_name));
     static_cast<void>(outputs_.open(outputs_name));
     static_cast<void>(inputs_area_.open(inputs_name));
   }
   modules_.clear();
   for (std::size_t at = modules_at; at < modules_at + count * module_size; at += module_size) {
-    // An entry that is in use begins with 1. Then come the node number and the three offsets.
+    // An entry that is in use begins with 1, as all entries do that ELKfw writes. Then come the node number
+    // and the three offsets.
     if (info_.load<std::uint8_t>(at) != 1) continue;
     modules_.push_back({info_.load<std::uint8_t>(at + 1), info_.load<std::uint16_t>(at + 2),
                         info_.load<std::uint16_t>(at + 4), info_.load<std::uint16_t>(at + 6)});
   }
+  // ELKfw shows that it lives by changing this byte.
   const auto toggle = info_.load<std::uint8_t>(program_toggle_at);
   if (std::exchange(program_toggle_, toggle) != toggle) ++signs_of_life_;
 }
 
 void SoftPlc::write_state() {
   const std::int64_t now = plat::ticks_ms();
+  // The field bus needs a while to start once ELKfw has described the modules.
   const std::uint16_t bus_status = now - modules_since_ms_ < bus_start_ms ? starting_bus : running;
   state_.write(version_at, std::as_bytes(std::span(version)));
+  // A test can make the PLC report another status than the true one.
   state_.store(status_at, forced_status.value_or(modules_.empty() ? waiting_for_modules : bus_status));
+  // The PLC shows that it lives by changing this byte.
   state_.store(own_toggle_at, static_cast<std::uint8_t>(now / toggle_period_ms));
   // ELKfw sets this number to 0 when it connects, and takes the PLC for present when the number is back. So
   // it comes last, when the rest of the state is there.
@@ -126,12 +136,12 @@ int SoftPlc::vave_mode() const {
 
 bool SoftPlc::log(std::string_view text) {
   const std::size_t at = log_position_ * log_entry_size;
-  // The next entry is still taken when ELKfw has not copied its last text yet.
+  // The ring is full when the next entry still holds a text that ELKfw has not copied yet.
   if (!log_.is_open() || log_.load<std::uint32_t>(at) != 0) return false;
   std::string padded(text);
   padded.resize(log_entry_size - log_text_at);
   log_.write(at + log_text_at, std::as_bytes(std::span(padded)));
-  // This shows the entry to ELKfw, so the text has to be there before.
+  // The number 1 tells ELKfw to copy the entry, so the text has to be complete before.
   log_.store<std::uint32_t>(at, 1);
   log_position_ = (log_position_ + 1) % log_entries;
   return true;

@@ -16,8 +16,8 @@ constexpr std::uint16_t status_word = 0x6041;
 constexpr std::uint16_t target_speed = 0x6042;
 constexpr std::uint16_t actual_speed = 0x6044;
 
-constexpr std::uint16_t wires = 0x2016;  ///< the inputs and outputs, in these sub-indexes
-constexpr std::uint8_t logic_word = 0x29;
+constexpr std::uint16_t wires = 0x2016;    ///< the inputs and outputs, in the sub-indexes below
+constexpr std::uint8_t logic_word = 0x29;  ///< the digital inputs and the relays
 constexpr std::uint8_t analog_in = 0x2b;
 constexpr std::uint8_t analog_out = 0x3e;
 // The bits of `logic_word`.
@@ -37,10 +37,15 @@ constexpr std::pair<std::uint16_t, std::uint16_t> dictionary[] = {
 
 }  // namespace
 
+/// Defines the objects of this brand and its process data. The control word is the object 0x6040, sub-index
+/// 0.
 Atv312Inverter::Atv312Inverter(int id) : Inverter(id, 0x6040, 0, reset_bit) {
-  set_version(0x5154);
-  for (const auto& [first, last] : dictionary) accept_parameters(first, last, 2);
-  define(0x2037, 5, Bytes(2));  // the order to save the parameters
+  set_version(0x5154);  // "V5.1 IE54"
+  for (const auto& [first, last] : dictionary) accept_parameters(first, last, /*size=*/2);
+  // The order to save the parameters. A master can write only values of two bytes into this object. The other
+  // objects of the ranges above take values of any length. Their `size` only says how many zero bytes they
+  // read as before the first write.
+  define(0x2037, 5, Bytes(2));
   define(status_word, 0, Bytes(2), Access::read_only);
   define(target_speed, 0, Bytes(2));
   define(actual_speed, 0, Bytes(2), Access::read_only);
@@ -55,6 +60,9 @@ Atv312Inverter::Atv312Inverter(int id) : Inverter(id, 0x6040, 0, reset_bit) {
     return Abort::none;
   });
 
+  // The inverter has two messages in each direction. Each has its number, its CAN identifier without the node
+  // number, and the objects that it carries. The inverter sends its status word in process data 1. The other
+  // three messages carry nothing until a master maps objects into them.
   map_sent(1, 0x180, {{status_word, 0, 16}});
   map_received(1, 0x200, {});
   map_sent(6, 0x680, {});
@@ -79,12 +87,14 @@ void Atv312Inverter::set_version(std::uint16_t nibbles) {
 }
 
 double Atv312Inverter::wanted_rpm(const Condition& condition) const {
+  // While the terminals command the motor, input 1 switches it on. Otherwise the control word does.
   const bool runs = has_bit(condition.control, terminal_bit)
                         ? has_bit(condition.inputs, 0)
                         : profile::allowed_by(condition.control) == Power::enabled;
   return runs ? get<std::int16_t>(target_speed) : 0;
 }
 
+/// Puts the state of the inverter into the status word, the actual speed and the word of the digital wires.
 void Atv312Inverter::tell(const Condition& condition, double rpm) {
   Power power = profile::allowed_by(condition.control);
   if (condition.supply_cut) power = Power::disabled;

@@ -6,7 +6,7 @@ namespace sim {
 
 namespace {
 
-constexpr std::size_t length = 16;  ///< the characters of all objects together
+constexpr std::size_t length = 16;  ///< the characters that all objects hold together
 
 }  // namespace
 
@@ -16,7 +16,8 @@ DictionaryName::DictionaryName(Node& node, std::vector<Place> places)
     node_.define(place.index, place.sub_index, Bytes(object_size()));
     node_.on_write(place.index, place.sub_index, [this, place](Bytes& value) {
       const std::scoped_lock lock(mutex_);
-      // The node stores `value` after this hook. So the old value has to take the place of the new one.
+      // A test can make the device keep its old name, see drop_writes(). The node stores `value` after this
+      // hook, so the old value has to take the place of the new one.
       if (drops_writes_) value = node_.value(place.index, place.sub_index);
       return Abort::none;
     });
@@ -39,8 +40,9 @@ std::string DictionaryName::text() const {
 
 void DictionaryName::set(std::string_view text) {
   std::string rest(text);
-  rest.resize(length);
+  rest.resize(length);  // zeros fill up a short name
   for (const auto [index, sub_index] : places_) {
+    // The first character goes into the highest byte, which is the last in the object.
     const std::string part = rest.substr(0, object_size());
     node_.set(index, sub_index, Bytes(part.rbegin(), part.rend()));
     rest.erase(0, part.size());
@@ -61,7 +63,7 @@ void DictionaryName::save() {
 void DictionaryName::restore() {
   std::unique_lock lock(mutex_);
   const std::string saved = saved_;
-  // set() also saves the name, for which it takes the lock itself.
+  // The lock has to be free, because set() also saves the name, and takes the lock for that.
   lock.unlock();
   set(saved);
 }

@@ -12,7 +12,8 @@
 namespace sim {
 
 /// The name of the dictionary that a simulated device was given last. The master writes the name into the
-/// device, and reads it at its next start. The name has up to 16 characters, which lie in several objects of
+/// device after the dictionary. At each start the master reads the name, and downloads its dictionary
+/// only when the device holds another name. The name has up to 16 characters, which lie in several objects of
 /// the device. The first character of each object lies in the object's highest byte. The name is empty at
 /// first. Any thread may call.
 class DictionaryName {
@@ -22,7 +23,7 @@ class DictionaryName {
     std::uint16_t index;
     std::uint8_t sub_index;
   };
-  /// Defines these objects in `node`. All get the same size.
+  /// Defines the objects in `node` that hold the name. Each holds an equal part of its 16 characters.
   DictionaryName(Node& node, std::vector<Place> places);
 
   [[nodiscard]] std::string text() const;
@@ -33,9 +34,9 @@ class DictionaryName {
 
   // These functions are for the device's model.
 
-  /// Saves the present name, as the device does with its parameters.
+  /// Saves the present name, as the device does when its master has it save the parameters.
   void save();
-  /// Brings back the name that was saved last.
+  /// Brings back the name that was saved last, as a loss of power does.
   void restore();
 
  private:

@@ -14,32 +14,34 @@ namespace sim {
 
 /// The base of the simulated servo drives Lxm32Drive and MktDrive. It plays a drive with the CiA 402 profile,
 /// its motor, and the way along which the motor moves something. The motor turns as time passes on
-/// plat::clock. Any thread may call.
+/// the clock of platform/clock.h. Any thread may call.
 ///
-/// The drive has a mode for positioning (1), one for turning at a speed (3) and one for homing (6). Some
-/// makes also have a torque mode (4). A positioning or a homing shows as running for at least 100 ms.
+/// The drive has a mode for positioning (1), one for turning at a speed (3) and one for homing (6). Drives of
+/// some brands also have a torque mode (4). A positioning or a homing shows as running for at least 100 ms.
 ///
 /// - The homing methods 1, 2, 17 and 18 look for a limit switch, and 3 to 14 and 19 to 30 for the home
 ///   switch. With 35 and 37 the place where the motor stands becomes the reference. With any other method no
 ///   homing begins, and the status shows its error bit.
 /// - A homing that reaches the negative limit switch before it has found the home switch is a fault. In all
-///   other modes a limit switch stops the motor, which is a fault for some makes only.
-/// - When the drive is no longer operational, or its cable has been pulled for 2.1 s, it stops the motor
-///   quickly and then switches the power off.
-/// - A motor that loses its power while it turns runs out slowly, unless the make has a brake.
+///   other modes a limit switch stops the motor, which is a fault for some brands only.
+/// - A drive that has lost its master stops the motor quickly and then switches the power off. It has lost
+///   its master when its node is no longer in the state `operational`, or when its cable has been pulled for
+///   2.1 s.
+/// - A motor that loses its power while it turns runs out slowly, unless the brand has a brake.
 ///
 /// The drive does no more for its master than the profile promises. The Pace says how long the drive takes to
 /// look at its orders and to show its state.
 ///
-/// - The drive takes a set-point or begins a homing when bit 4 of the control word is on at a look and was
-///   off at the look before. It uses the target that the master has sent by then.
-/// - A set-point may have to wait until the one before is reached. Meanwhile bit 12 of the status stays on,
-///   and the drive takes no further set-point.
+/// - The drive takes a set-point (a new target position) or begins a homing when bit 4 of the control word is
+///   on at a look and was off at the look before. It uses the target that the master has sent by then.
+/// - A set-point may have to wait until the motor has reached the previous one. Meanwhile bit 12 of the
+///   status stays on, and the drive takes no further set-point.
 /// - In position mode bit 12 shows that a set-point was taken. At some paces this bit comes while the status
 ///   still shows "target reached" for the motion before, at others only when the motor already turns.
-/// - During a motion the drive refuses every transfer that would change the scaling, the homing method or the
-///   mode. A new mode that comes with the process data has to wait until the motion is over.
-/// - In homing mode bit 12 shows that the last homing has succeeded. This stays so until the next homing.
+/// - During a motion the drive refuses every transfer that writes the scaling or the homing method, or that
+///   would change the mode. A new mode that comes with the process data has to wait until the motion is over.
+/// - In homing mode bit 12 shows that the last homing has succeeded. This stays so until the next homing or
+///   restart.
 ///
 /// Tests also use functions of the base Node: go_silent() pulls the drive's cable, get() and set() reach an
 /// object, refuse() makes the transfers of an object fail, and take_writes() returns what the master has
@@ -60,20 +62,20 @@ class Drive : public Node {
                                .to = std::numeric_limits<double>::infinity(),
                                .home = -std::numeric_limits<double>::infinity()};
   void set_way(const Way& way);
-  /// Puts the motor at this place of its way, and drops a positioning. The motor of a new drive is at
-  /// revolution 10. Position 0 is at revolution 0 until a homing moves it.
+  /// Puts the motor at this place of its way, and drops a positioning that is under way. The motor of a new
+  /// drive is at revolution 10. Until a homing changes that, the drive's position reads 0 at revolution 0.
   void put_at(double revolutions);
 
   /// Returns the place of the motor on its way.
   [[nodiscard]] double revolutions() const;
   [[nodiscard]] double rpm() const;
-  /// Returns the motor's position in units, as the drive counts it. The counter of a Lexium runs over after
-  /// 32,768 revolutions.
+  /// Returns the motor's position as the drive counts it, in the drive's own units. The counter of an
+  /// Lxm32Drive runs over after 32,768 revolutions.
   [[nodiscard]] std::int32_t position() const;
   /// Returns true while the motor has power, also during a quick stop.
   [[nodiscard]] bool is_enabled() const;
-  /// Returns how often the drive's master has taken the power from a motor that still turned. The drive
-  /// can't slow such a motor down any more, so a master that does all as it should leaves this at 0.
+  /// Returns how often the drive's master has taken the power from a motor that still turned. Such a motor
+  /// runs out, or only its brake stops it. So a master that does all as it should leaves this at 0.
   [[nodiscard]] int times_let_go() const;
   [[nodiscard]] bool is_homing() const;
   /// Returns true when a homing has succeeded. Another homing and power_cycle() take the reference away.
@@ -88,31 +90,34 @@ class Drive : public Node {
   /// Stops the drive with a fault, which stays until the master resets it. The drive also sends an emergency
   /// message, unless the code is 0.
   void fail(std::uint16_t error_code);
-  /// Has the drive stop the motor quickly because of an error that is no fault, as a limit switch can be. An
-  /// enabled drive keeps its power, but moves nothing until the master resets the error.
+  /// Has the drive stop the motor quickly because of an error that is no fault. Drives of some brands have
+  /// such an error when the motor reaches a limit switch. An enabled drive keeps its power, but moves nothing
+  /// until the master resets the error.
   void stop_itself(std::uint16_t error_code);
   /// Makes the status show its error bit (13), without a fault or an error code.
   void show_error(bool shown);
-  /// Blocks the motor, or frees it again. The drive tries to turn a blocked motor until the motor is a
-  /// revolution behind, which is a fault.
+  /// Blocks the motor, or frees it again. The drive tries to turn a blocked motor. It stops with a fault when
+  /// the motor is more than a revolution behind the place where it should be.
   void jam(bool jammed);
   /// Makes the drive try for ever to turn a blocked motor, as a drive does that is set up so.
   void tolerate_lag(bool tolerated);
   /// Makes the positionings that begin from now on end so many units beside their target.
   void miss_targets_by(std::int32_t units);
-  /// Cuts the mains, or the torque as the safety inputs do, or gives it back. A drive whose motor has power
-  /// fails with a fault. Any other drive shows "switch on disabled" and cannot be enabled. Without torque
-  /// some makes also fail when the master tries to enable them, and no fault can be reset. The drive stays on
-  /// the bus.
+  /// Cuts the mains of the drive, or gives them back. If the motor has power, a cut is a fault. Otherwise the
+  /// drive shows "switch on disabled" and cannot be enabled. The drive stays on the bus.
   void cut_supply(bool cut);
+  /// Cuts the torque of the motor, as the drive's safety inputs do, or gives it back. A cut is a fault if the
+  /// motor has power, and otherwise keeps the drive from being enabled. Drives of some brands also fail when
+  /// the master then asks for power. No fault can be reset while the torque is cut.
   void cut_torque(bool cut);
-  /// Switches the drive off and on again. It boots without its reference, and loses what its make keeps only
-  /// when it is saved, such as the name of the dictionary. All other parameters stay.
+  /// Switches the drive off and on again. The drive boots without its reference. What a drive of its brand
+  /// keeps only when the master saves it, such as the name of the dictionary, goes back to what was saved
+  /// last. All other parameters stay.
   void power_cycle();
 
   /// What a master can demand of the drive. Each comment says what happens when the drive ignores the demand.
   enum class Demand {
-    ready,        ///< the drive stays in "switch on disabled"
+    ready,        ///< the drive shows "switch on disabled", and cannot be enabled
     enable,       ///< the drive gets no further than "ready to switch on"
     disable,      ///< an enabled drive stays enabled
     mode,         ///< the drive keeps its operating mode
@@ -129,26 +134,30 @@ class Drive : public Node {
   /// The operating modes, with their numbers in the profile.
   enum class Mode : std::uint8_t { none = 0, position = 1, velocity = 3, torque = 4, homing = 6 };
 
-  /// Describes what is different in each make of drive.
+  /// Describes what is different in each brand of drive.
   struct Make {
     profile::Power switched_off;  ///< the state that the drive shows while its master wants no power
     bool holds_quick_stop;        ///< the motor keeps its power when it stands after a quick stop
     bool has_brake;               ///< a brake stops and holds the motor while it has no power
     bool has_torque_mode;
-    bool keeps_power_at_limit;  ///< a limit switch stops the motor, but is no fault
-    /// The revolutions after which the position runs over. With 0 it runs over when its 32 bits do.
+    bool keeps_power_at_limit;  ///< a limit switch stops the motor, but is no fault and leaves the power on
+    /// The revolutions after which the counter of the position runs over. With 0 the counter uses all of its
+    /// 32 bits.
     double counted_turns;
-    /// With any of these control bits a cut of the torque is a fault even while the motor has no power.
+    /// Bits of the control word. While the torque is cut, any of these bits makes the drive fail, even if its
+    /// motor has no power.
     std::uint16_t torque_cut_fails_on;
-    /// The error codes that the drive shows for its faults.
+    /// The error codes that the drive shows for these reasons to stop. A following error means that the motor
+    /// is too far behind the place where it should be.
     std::uint16_t torque_cut, supply_cut, positive_limit, negative_limit, homing_failed, following_error;
-    /// The objects that say how many units are a revolution: one index, and its sub-indexes `first` to
-    /// `last`.
+    /// The objects by which a master sets how many units are a revolution: one index, and its sub-indexes
+    /// `first` to `last`. A master cannot write them during a motion.
     struct {
       std::uint16_t index;
       std::uint8_t first, last;
     } scaling;
   };
+  /// Defines the objects of the profile. `id` is the drive's node number on its bus.
   Drive(int id, const Make& make);
 
   /// Says how the drive's units relate to the motor.
@@ -156,9 +165,9 @@ class Drive : public Node {
     double units_per_revolution;
     double rpm_per_speed_unit;  ///< a ramp is in the same unit of speed, per second
   };
-  /// The state that the drive shows its master. A make puts it into objects of its own.
+  /// The state that the drive shows its master. Each brand puts it into objects of its own.
   struct Report {
-    std::uint16_t status;  ///< the status word with the profile's bits. tell_own() adds those of the make
+    std::uint16_t status;  ///< the status word with the profile's bits. tell_own() adds those of the brand
     std::int32_t position, velocity;  ///< in the drive's units
     std::uint16_t inputs;             ///< the digital inputs, the first in bit 0
     bool home_switch, positive_limit, negative_limit;
@@ -167,23 +176,24 @@ class Drive : public Node {
     friend bool operator==(const Report&, const Report&) = default;
   };
 
-  // The drive calls these functions while it is locked. So they may use the objects of Node, but no public
-  // function of Drive: that would wait for the same lock.
+  // The drive calls these functions while it is locked. So they may use the objects of Node, but neither the
+  // public functions of Drive nor torque() and set_load_rpm(): those would wait for the same lock.
   [[nodiscard]] virtual Scale scale() const = 0;
   /// Returns the position, in units, that the place of the motor gets at the end of a homing.
   [[nodiscard]] virtual std::int32_t home_position() const = 0;
-  /// Puts the report into the objects that only this make has. Returns the status word with the make's own
+  /// Puts the report into the objects that only this brand has. Returns the status word with the brand's own
   /// bits added.
   [[nodiscard]] virtual std::uint16_t tell_own(const Report& report) = 0;
   /// Returns the emergency message that the drive sends for this error code.
   [[nodiscard]] virtual Emergency emergency_of(std::uint16_t error_code) const;
-  /// Puts everything that the drive keeps only when it is saved back to what was saved last. Called when the
-  /// drive loses its power.
+  /// Forgets what a loss of power takes from the drive. What the drive keeps only when its master saves it
+  /// gets its saved value back. power_cycle() calls this function.
   virtual void forget() = 0;
 
-  // These functions are for a make with a torque mode.
+  // These functions are for a brand with a torque mode.
 
-  /// Returns the target torque (0x6071) while the drive obeys it, else 0.
+  /// Returns the target torque (0x6071) while the drive obeys it, else 0. The unit is 0.1 % of what the motor
+  /// can give.
   [[nodiscard]] int torque() const;
   /// Sets the speed, in revolutions per minute, at which the load turns the motor in torque mode. 0 at first.
   void set_load_rpm(double rpm);
@@ -194,7 +204,8 @@ class Drive : public Node {
   enum class Homing { idle, searching, leaving, arrived };
   enum class Switch { home, positive_limit, negative_limit };
 
-  /// What the master has set for the motions, in revolutions and seconds.
+  /// What the master has set for the motions, in revolutions and seconds. A homing goes to its switch at
+  /// `search_speed`, and off the switch again at `leave_speed`.
   struct Settings {
     Motor::Ramps ramps;
     double profile_speed, target_speed, search_speed, leave_speed;
@@ -204,27 +215,39 @@ class Drive : public Node {
   void reset() override;
   [[nodiscard]] Abort admit(const Transfer& transfer) override;
 
-  // These two take an order of the master. The drive obeys when it next looks at its orders.
+  /// Notes the control word that the master has written. The drive obeys it at its next look at its orders,
+  /// or at once if its pace leaves no time between two looks.
   void order_control(std::uint16_t control);
+  /// Notes the operating mode that the master has written, or refuses a mode that the drive does not have.
+  /// The drive changes to this mode at its next look at its orders, or at the first look after the present
+  /// motion. The next look comes at once, unless the drive is made slow.
   [[nodiscard]] Abort order_mode(Mode mode);
 
-  // These functions may only be called with state_mutex_ held.
-  /// Stops a drive that has lost its master, and then switches its power off.
+  // All functions from here on may only be called with state_mutex_ held.
+
+  /// Stops the motor when the drive has lost its master, and switches the power off once the motor stands.
+  /// For that the drive gives itself the control words that a master would send.
   void mind_master();
-  /// Looks at the orders at once if the drive's pace is to do everything at once.
+  /// Obeys a new order at once if the drive's pace leaves no time between two looks (Pace::look is 0).
+  /// Otherwise does nothing, because work() looks at the orders later.
   void look_at_once();
   /// Obeys the mode and the control word that the master has sent last.
   void look();
+  /// Obeys this control word: resets an error, changes the power state, and begins a positioning or a homing.
   void take_control_word(std::uint16_t control);
+  /// Returns true while a test makes the drive ignore this demand of its master, see ignore().
   [[nodiscard]] bool ignores(Demand demand) const;
+  /// Returns true while an enabled drive obeys the halt bit of its control word.
   [[nodiscard]] bool is_halted() const;
   /// Returns true while a motion is under way, in which the mode and the scaling must not change.
   [[nodiscard]] bool is_in_motion() const;
   /// Returns the power state that the control word and the drive's own condition allow now.
   [[nodiscard]] profile::Power allowed_power() const;
-  /// Goes to the power state that is allowed now. Fails when the motor needs a supply or torque that is cut.
+  /// Brings a drive without a fault into the power state that is allowed now. The way to `enabled` takes the
+  /// time that the Pace gives it. In any other state the present motion is dropped. The drive fails instead
+  /// when it needs a supply or a torque that is cut.
   void follow_control_word();
-  /// Returns true when the power-up of the motor has taken its time. The first call begins the power-up.
+  /// Returns true when the time is over that the motor needs to power up. The first call begins this time.
   [[nodiscard]] bool has_powered_up();
   /// Returns the state that the drive shows at this moment of its power-up.
   [[nodiscard]] profile::Power power_on_the_way() const;
@@ -232,28 +255,39 @@ class Drive : public Node {
   void drop_motion();
   /// Leaves the motor without power: a brake stops it, and without a brake it runs out.
   void let_go();
-  /// Stops the drive with a fault.
+  /// Puts the drive into the state `fault`, ends its motion and reports this error code.
   void stop_with(std::uint16_t error_code);
-  /// Stops the motor at a limit switch, with a fault or without, as the make does.
+  /// Stops the motor at a limit switch, with a fault or without. That depends on the brand of the drive.
   void stop_at_limit(std::uint16_t error_code);
-  /// Shows the error code in its object and sends an emergency message.
+  /// Sends the emergency message that the brand has for this error code, and shows the message's code as the
+  /// present error. With the code 0 no message is sent.
   void report(std::uint16_t error_code);
+  /// Takes the target position that the master has written as a new set-point. The motor goes there at once,
+  /// or only when it has reached the previous set-point, as the control word says.
   void start_positioning();
+  /// Begins a homing by the method that the master has chosen. The comment of this class lists the methods.
   void start_homing();
+  /// Returns the speeds and ramps that the master has written, converted from the drive's own units.
   [[nodiscard]] Settings settings() const;
-  // These functions move the motor on by one millisecond.
+  /// Moves the motor on by one millisecond, as the drive's state, its mode and its orders demand. Then looks
+  /// for reasons to stop the motor: it is too far behind, or has reached a limit switch.
   void step(const Settings& settings);
+  /// Moves the motor on by one millisecond of a positioning.
   void step_positioning(const Settings& settings);
+  /// Moves the motor on by one millisecond of a homing. The motor goes to the switch fast, and then slowly
+  /// off the switch again, because the switch's edge is the reference.
   void step_homing(const Settings& settings);
   [[nodiscard]] bool is_on(Switch which) const;
-  /// Returns the motor's position in units, however far the motor has turned.
+  /// Returns the motor's position in units. Unlike the drive's position counter it never runs over.
   [[nodiscard]] std::int64_t units() const;
   /// Returns what the position counter shows for this position. The counter runs over at the end of its
   /// range.
   [[nodiscard]] std::int32_t counted(std::int64_t units) const;
   /// Returns how many units the motor is beside its target while it settles there.
   [[nodiscard]] int swing() const;
-  /// Returns the bit "target reached" of the status word (bit 10).
+  /// Returns bit 10 of the status word, "target reached". It shows that the motor stands at its target
+  /// (position mode), turns at the target speed (velocity mode), or that no homing is under way (homing
+  /// mode). During a halt, and in torque mode, it shows that the motor stands.
   [[nodiscard]] bool has_reached_target() const;
   /// Returns bit 12 of the status word. It shows that the drive has taken a set-point (position mode), that
   /// the motor stands (velocity mode), or that the last homing has succeeded (homing mode).
@@ -265,7 +299,7 @@ class Drive : public Node {
   const Pace pace_ = pace();
 
   mutable std::mutex state_mutex_;  ///< taken before the node's own lock, never after it
-  Steps steps_;                     ///< the time that the motor has yet to follow
+  Steps steps_;                     ///< the time that has passed since the motor was moved last
   Way way_;
   Motor motor_{.position = 10};  ///< in revolutions
   double zero_ = 0;              ///< the place on the way where the drive's position reads 0, in revolutions
@@ -280,8 +314,8 @@ class Drive : public Node {
   bool has_stopped_itself_ = false;  ///< the drive waits for a reset after an error that is no fault
   int times_let_go_ = 0;
 
-  /// The mode and the control word that the master has sent last. `mode_` and `control_` are those that the
-  /// drive obeys: it has seen them when it last looked.
+  /// The mode and the control word that the master has sent last. The drive still obeys `mode_` and
+  /// `control_` until it looks at these orders. A new mode also has to wait for the end of a motion.
   struct Orders {
     Mode mode = Mode::none;
     std::uint16_t control = 0;
@@ -303,7 +337,7 @@ class Drive : public Node {
   std::optional<double> next_target_;  ///< a set-point that waits until the motor stands at `target_`
   /// The drive has taken a set-point, and the master has not yet taken the start bit back.
   bool acknowledged_ = false;
-  std::int64_t acknowledged_at_ms_ = 0;  ///< when bit 12 begins to show that
+  std::int64_t acknowledged_at_ms_ = 0;  ///< when bit 12 of the status begins to show `acknowledged_`
 
   Homing homing_ = Homing::idle;
   Switch homing_switch_ = Switch::home;
@@ -311,6 +345,7 @@ class Drive : public Node {
   bool homing_refused_ = false;   ///< the drive does not know the homing method that was asked for
   bool referenced_ = false;
 
+  // What the master sees of the drive's state and mode, some time after they have changed.
   Late<Report> report_{pace_.tell};
   Late<Mode> shown_mode_{pace_.tell_mode};
 };

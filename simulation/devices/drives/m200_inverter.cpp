@@ -32,20 +32,22 @@ enum ControlBit { enable = 0, reverse = 4, run_motor = 5, automatic = 7, reset_f
 
 }  // namespace
 
+/// Defines the objects of this brand and its process data.
 M200Inverter::M200Inverter(int id)
     : Inverter(id, sequencer, 42, reset_fault),
       dictionary_name_(*this, {{set_up, 79}, {set_up, 80}, {set_up, 81}, {set_up, 82}}) {
   set_version("V01.04.02.06 CAN");
   set_rating(5000, 28150);
-  accept_parameters(references, digital_wires, 2);
-  accept_parameters(status, set_up, 2);
+  // A dictionary may write the objects of these menus. Most of them have no effect here.
+  accept_parameters(references, digital_wires, /*size=*/2);
+  accept_parameters(status, set_up, /*size=*/2);
 
   define(references, 21, Bytes(2));                        // wanted frequency
   define(ramps, 1, Bytes(2), Access::read_only);           // present frequency
   define(analog_wires, 1, Bytes(2), Access::read_only);    // input 1
   define(analog_wires, 2, Bytes(2), Access::read_only);    // input 2
   define(digital_wires, 20, Bytes(2), Access::read_only);  // inputs
-  define(digital_wires, 22, Bytes(2));                     // function of input 1
+  define(digital_wires, 22, Bytes(2));                     // what digital channel 2 is used for
   define(status, 40, Bytes(2), Access::read_only);
   define(application, 11, Bytes(2));  // analog output
   define(application, 31, Bytes(2));  // digital output
@@ -54,11 +56,14 @@ M200Inverter::M200Inverter(int id)
   define(0x2831, 2, Bytes(4));
   define(0x2831, 3, Bytes(4));
 
+  // A real inverter saves its parameters when a master writes a signature into this object. The simulated
+  // inverter only checks the signature.
   define(0x1010, 1, Bytes(4));
   on_write(0x1010, 1, [](Bytes& value) {
     return to_number<std::uint32_t>(value) == profile::save_signature ? Abort::none : Abort::wrong_value;
   });
 
+  // The process data carry nothing until a master maps objects into them.
   map_sent(1, 0x180, {});
   map_received(1, 0x200, {});
   map_sent(3, 0x380, {});
@@ -90,6 +95,7 @@ double M200Inverter::rpm_per_frequency() const {
   const auto frequency = get<std::int32_t>(motor_data, 6);
   // The rated speed is in tenths of a revolution per minute.
   const auto speed = get<std::int32_t>(motor_data, 8);
+  // Frequencies are in 0.01 Hz. Without a rating the motor turns 2000 revolutions per minute at 50 Hz.
   return frequency != 0 && speed != 0 ? speed / 10.0 / frequency : 2000.0 / 5000;
 }
 
@@ -99,6 +105,7 @@ double M200Inverter::wanted_rpm(const Condition& condition) const {
   return has_bit(condition.control, reverse) ? -rpm : rpm;
 }
 
+/// Puts the state of the inverter into its status, its present frequency and its digital inputs.
 void M200Inverter::tell(const Condition& condition, double rpm) {
   const bool healthy = !condition.fault && !condition.supply_cut;
   const bool runs = healthy && asks_to_run(condition.control);
@@ -110,7 +117,7 @@ void M200Inverter::tell(const Condition& condition, double rpm) {
                     bit_if(13, rpm < 0) | bit_if(14, condition.supply_cut);
   set(status, 40, static_cast<std::uint16_t>(word));
   set(ramps, 1, static_cast<std::int16_t>(std::lround(rpm / rpm_per_frequency())));
-  // Input 1 is in bit 1.
+  // In this object input 1 is in bit 1, and bit 0 is free.
   set(digital_wires, 20, static_cast<std::uint16_t>((condition.inputs & 0x0f) << 1));
 }
 

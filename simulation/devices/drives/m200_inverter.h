@@ -9,19 +9,23 @@
 namespace sim {
 
 /// A simulated Unidrive M200 inverter. The base Inverter tells how its motor turns and how tests make it
-/// fail. This make has the inputs 1 to 4, one output and two analog inputs. Its process data 1 and 3 carry
-/// nothing until a master maps objects into them. Any thread may call.
+/// fail. This brand has the digital inputs 1 to 4, one digital output, two analog inputs and one analog
+/// output. Its process data 1 and 3 carry nothing until a master maps objects into them. Any thread may call.
 ///
 /// - The motor turns while the control word has the bits "enable", "auto/manual" and "run". With the bit
 ///   "fwd/rev" it turns in reverse.
-/// - The master gives and gets speeds as frequencies. At the rated frequency the motor has its rated speed.
+/// - The master gives and gets speeds as frequencies, in 0.01 Hz. At the rated frequency the motor has its
+///   rated speed.
 /// - With a fault or without mains the inverter does not show the bit "healthy".
-/// - The parameters are saved when the master writes "save" into 0x1010 sub-index 1. For an inverter that
-///   leaves the bus while it saves, a test gives refuse_with() this object and Abort::timed_out.
-/// - A dictionary may write any sub-index of 0x2001-08, 0x200A and 0x200B. Until then each reads as two zero
-///   bytes. A dictionary that is to change nothing here can write 0x2002 sub-index 11.
-/// - 0x2101 sub-index 14 is one byte long. The program reads the object before it writes it, to find out this
-///   length.
+/// - The master orders the inverter to save its parameters by writing "save" into 0x1010 sub-index 1. The
+///   simulated inverter only checks this text. To play an inverter that leaves the bus while it saves, a test
+///   calls refuse_with() with this object and Abort::timed_out.
+/// - A dictionary may write any sub-index of the objects 0x2001-08, 0x200A and 0x200B, except those that show
+///   inputs or states. Objects in these ranges that the inverter does not use read as two zero bytes until
+///   they are written. A test that needs a dictionary without any effect can let it write 0x2002
+///   sub-index 11.
+/// - The object 0x2101 sub-index 14 is one byte long. The program reads the object before it writes it, to
+///   find out this length.
 class M200Inverter : public Inverter {
  public:
   explicit M200Inverter(int id);

@@ -7,8 +7,8 @@ namespace sim {
 
 namespace {
 
-/// In counts per second squared. With these ramps an axis reaches the highest speed level of the MotionUnit
-/// in a quarter of a second.
+/// How fast an axis speeds up and slows down, in counts per second squared. An axis reaches 250,000 counts
+/// per second in a quarter of a second.
 constexpr Motor::Ramps ramps{.up = 1'000'000, .down = 1'000'000};
 
 }  // namespace
@@ -29,7 +29,8 @@ void LegacyAxis::home(double search_speed, double leave_speed) {
 }
 
 void LegacyAxis::move(std::int32_t reading, bool relative, double speed, double anticipation) {
-  // A relative move counts from the target of the move before, if the axis has not arrived there yet.
+  // A move with an anticipation shows as over before the axis has arrived. A relative move that the master
+  // orders meanwhile counts from the old target, so that the rest of the way is not lost.
   const double origin = relative ? target_.value_or(motor.position) : zero_;
   begin(Motion::moving, speed);
   target_ = origin + reading;
@@ -38,8 +39,8 @@ void LegacyAxis::move(std::int32_t reading, bool relative, double speed, double 
 
 void LegacyAxis::jog(double speed, std::optional<std::int32_t> end) {
   begin(Motion::jogging, speed);
-  // An axis that is beyond the end already stays where it is.
   if (!end) return;
+  // An axis that is already beyond the end stays where it is, so its present place becomes the target.
   const bool is_beyond = (zero_ + *end - motor.position) * speed < 0;
   target_ = is_beyond ? motor.position : zero_ + *end;
 }
@@ -70,13 +71,15 @@ void LegacyAxis::step() {
   if (motion_ == Motion::homing) {
     is_over = step_homing();
   } else if (target_) {
-    // A jog with an end also comes here.
+    // Moves come here, and also jogs with an end.
     motor.run_to(*target_, std::abs(speed_), ramps);
     const bool is_near = motion_ == Motion::moving && std::abs(*target_ - motor.position) < anticipation_;
     is_over = is_near || motor.stands_at(*target_);
-    // A move shows as over before it arrives. So the axis goes on to its target without showing a motion.
+    // A move with an anticipation shows as over before the axis has arrived. So the target stays until the
+    // axis has gone on to it, without showing a motion.
     if (motion_ == Motion::none && motor.stands_at(*target_)) target_.reset();
   } else if (motion_ == Motion::jogging) {
+    // A jog lasts until it is released and the axis has come to rest.
     motor.run_at(released_ ? 0 : speed_, ramps);
     is_over = released_ && motor.speed == 0;
   }
@@ -86,7 +89,8 @@ void LegacyAxis::step() {
   if (is_over && steps_to_show_ == 0) motion_ = Motion::none;
 }
 
-/// Goes to the switch fast, and then slowly off the switch again, because the switch's edge is the reference.
+/// The axis first runs backwards until it is on the home switch, and then off the switch again. The edge of
+/// the switch is the reference, where the encoder reads 0.
 bool LegacyAxis::step_homing() {
   // The axis has its reference, but the homing still has to show as running for a while.
   if (referenced_) return true;

@@ -10,12 +10,13 @@ namespace sim {
 namespace {
 
 constexpr std::uint16_t status_object = 0x2510;
-// The objects behind the process data. Their sub-index is the number of the process data.
+// The objects that the process data carry: what the unit sends, and what it receives. Their sub-index is the
+// number of the process data.
 constexpr std::uint16_t sent_image = 0x6000;
 constexpr std::uint16_t received_image = 0x6200;
 
-constexpr int error_flag_bit = 30;        ///< of the status bits
-constexpr int reset_error_bit = 16;       ///< of the command bits
+constexpr int error_flag_bit = 30;        ///< the status bit "Error flag"
+constexpr int reset_error_bit = 16;       ///< the command bit "Reset error"
 constexpr int steps_between_values = 20;  ///< the milliseconds until the unit sends its values again
 
 }  // namespace
@@ -23,12 +24,14 @@ constexpr int steps_between_values = 20;  ///< the milliseconds until the unit s
 LegacyUnit::LegacyUnit(int id, std::size_t version_offset) : Node(id), version_offset_(version_offset) {
   set_version(110);
   define(status_object, 0, status_, Access::read_only);
+  // The status changes while the unit works, so each reading gets the present one and not the stored value.
   on_read(status_object, 0, [this](const Bytes&) {
     const std::scoped_lock lock(state_mutex_);
     return status_;
   });
   define(parameter_object, 0, Bytes(Block().size()), Access::write_only);
   on_write(parameter_object, 0, [this](Bytes& value) {
+    // `value` fits, because the node refuses a block of any other length.
     Block block{};
     std::ranges::copy(value, block.begin());
     const std::scoped_lock lock(state_mutex_);
@@ -36,6 +39,7 @@ LegacyUnit::LegacyUnit(int id, std::size_t version_offset) : Node(id), version_o
     return Abort::none;
   });
 
+  // Process data 1 to 4 carry one object of 8 bytes, which are 64 bits, in each direction.
   for (std::uint8_t number = 1; number <= commands_.size(); ++number) {
     define(sent_image, number, Bytes(8), Access::read_only);
     define(received_image, number, Bytes(8));
@@ -98,7 +102,8 @@ void LegacyUnit::put_status(std::size_t offset, std::size_t size, std::uint32_t 
     status_[offset + i - 1] = static_cast<std::uint8_t>(number);
 }
 
-/// Refuses the objects behind the process data. A master reaches them only by the process data themselves.
+/// Refuses to read or write the objects that the process data carry. A master reaches these objects only by
+/// the process data themselves.
 Abort LegacyUnit::admit(const Transfer& transfer) {
   return transfer.index == sent_image || transfer.index == received_image ? Abort::no_object : Abort::none;
 }
@@ -112,6 +117,8 @@ void LegacyUnit::take_commands(std::size_t channel, std::uint64_t bits) {
 
 void LegacyUnit::work() {
   const std::scoped_lock lock(state_mutex_);
+  // The unit drops all commands when it is no longer operational, or when its cable has been pulled for too
+  // long.
   if (!keeps_orders()) {
     commands_ = {};
     risen_ = 0;
