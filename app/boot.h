@@ -7,12 +7,14 @@
 /// From then on it saves once a minute what a power cut would lose, such as the counters.
 class Boot {
  public:
-  /// The body of the boot thread. Returns after CallOff, or when an update has asked the panel to end.
+  /// The body of the boot thread. Returns after CallOff. Also returns, and ends the panel, when an update of
+  /// the dryer's program has to be installed.
   void Run();
-  /// Has Run end soon. A machine that is not started yet stays so, and a start that is under way gives up
-  /// waiting for devices. Any thread may call.
+  /// Tells Run to end soon. A machine that is not started yet stays so, and a start that is under way gives
+  /// up waiting for devices. Any thread may call.
   void CallOff();
-  /// Ends the web server and the exchange with other programs. To be called when the boot thread has ended.
+  /// Ends the web server and the exchange with other programs. To be called when the boot thread has ended,
+  /// because that thread starts both.
   void StopServers();
 
  private:
@@ -22,6 +24,7 @@ class Boot {
   TWFshare exchange_;  ///< gives the machine's other programs the variables that they follow
 };
 
-/// Loads the parameters from their files. Then takes over the language, and makes the choices of print modes
-/// and head rows anew, which depend on the parameters. Any thread may call but the automation cycle.
+/// Loads the parameters from their files. Then makes the lists anew from which the operator chooses print
+/// modes and rows of heads, because these lists depend on the parameters. Also switches to the language that
+/// the parameters name. Any thread may call but the automation cycle, because the call reads files.
 void LoadParameters();

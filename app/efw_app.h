@@ -30,11 +30,14 @@ class EfwApp final : public TWFapp {
   /// and returns the program's exit code.
   int Run() override;
   void BootThread() override;
+  /// Creates the application's parameters. Then lets the machine's other programs read the parameters by
+  /// their names, also those of the framework.
   void CreateParameters() override;
 
-  /// Answers an error that was raised. Called on the thread that has raised the error, so this function waits
-  /// for nothing. An error that stops the machine (see StopsMachine) goes to machine control and into the
-  /// event log. A filtered error only ends remote mode. Returns true, so the panel shows every error.
+  /// Answers an error that was raised. Called on the thread that has raised the error. This can be the
+  /// automation cycle, so this function waits for nothing. An error that stops the machine (see StopsMachine)
+  /// goes to machine control and into the event log. An error with the flag errorFiltered does not stop the
+  /// machine, but ends remote mode. Returns true, so the panel shows every error.
   bool SetError(const TWFerrorEvent& event) override;
   /// Stops the machine when any of the program's threads has failed, before the crash screen appears (see
   /// CRASH_Install).
@@ -43,10 +46,15 @@ class EfwApp final : public TWFapp {
   /// Returns the files of a backup: the parameters and the program's data files. The maker's accounts are not
   /// among them, so they stay on their machine.
   [[nodiscard]] std::vector<TWFbackupEntry> BackupList() const override;
+  /// Returns data files that this version of the program puts into no backup. The backups of other versions
+  /// can hold them, and a restore then writes them.
   [[nodiscard]] std::vector<std::string> OtherDataFiles() const override;
+  /// Gives the name for the file of a new backup, and the two extensions that a backup's file can have. A new
+  /// backup gets the first of them.
   void GetBackupName(std::string& name, std::string& extensions) const override;
   /// Restores the selected files of a backup, or all for an empty selection, and then builds the panel's page
-  /// anew. While a job runs, a selection is refused.
+  /// anew. The web page restores a selection of files, and this is refused while a job runs. The pages of the
+  /// panel restore all files, and this is never refused because of a job.
   TWFrestoreResult RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
                                  std::string& message) override;
 
@@ -54,8 +62,9 @@ class EfwApp final : public TWFapp {
   /// be empty.
   plat::Guarded<std::string> backupName;
 
-  // Second names for functions of model/, which handle the machine's state and data. They stand there because
-  // folders below this one use them as well.
+  // EfwApp also offers the functions that handle the machine's state and data, such as EfwApp::LogEvent. The
+  // functions themselves stand in model/, because lower folders than app/ use them as well. All other classes
+  // call them there directly.
   static constexpr auto& SetMachineState = ::SetMachineState;
   static constexpr auto& LogEvent = ::LogEvent;
   static constexpr auto& AppendEvent = ::AppendEvent;
@@ -76,6 +85,8 @@ class EfwApp final : public TWFapp {
 
  private:
   [[nodiscard]] bool IsDamagedDataFile(std::string_view path, std::string_view content) const override;
+  /// Has the running program take over the files that a restore has replaced. `restored` has their paths. The
+  /// caller holds LockDataFiles().
   void ReloadDataFiles(const std::vector<std::string>& restored) override;
   /// Finds out the machine's model, and sets ModelIndex and the machine's name.
   void ChooseModel();

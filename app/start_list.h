@@ -26,5 +26,6 @@ struct StartList {
 /// Makes the monitors of the automation. Their windows open only when a service engineer asks for them.
 void CreateMonitors();
 /// Makes the pages and endpoints of the web server, and registers each with the access level that it asks
-/// for. They are offered requests in the order in which they are registered.
+/// for. A request is offered first to the resources of table 0 and then to those of table 1, in each table in
+/// the order of their registration.
 void CreateWebResources();

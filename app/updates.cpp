@@ -13,7 +13,8 @@ namespace {
 
 constexpr const char* installedProgram = "../Calor-X/TW-CDryer64.exe";
 
-/// An update package, with its version as a dotted number.
+/// An update package. `version` has one byte for each part of a version like 2.1.0.5, with the first part in
+/// the highest byte.
 struct Package {
   std::string path;
   std::uint32_t version = 0;
@@ -37,12 +38,12 @@ bool UpdateDryerProgram() {
   if (!WriteFilter_EmbeddedEdition() || MODEL_GetOption() != dryerProgram) return false;
   const Package newest = NewestPackage();
   if (newest.version == 0) return false;
-  // The program's file holds the version behind this text. A version has the form of an IP address, so the
-  // function that finds addresses reads it.
+  // The file of the dryer's program holds its version right behind the text "InstallerVersion ". A version
+  // has the form of an IP address, so the function that finds addresses can read it.
   const std::uint32_t installed = SYS_FindAddressInFile(installedProgram, "InstallerVersion ");
   TWFlogger::Printf(0, "Dryer program: installed %s, package %s",
-                    SYS_FormatDottedNumber(installed, true).c_str(),
-                    SYS_FormatDottedNumber(newest.version, true).c_str());
+                    SYS_FormatDottedNumber(installed, /*dropTrailingZeros=*/true).c_str(),
+                    SYS_FormatDottedNumber(newest.version, /*dropTrailingZeros=*/true).c_str());
 
   TWFupdatePackage package;
   if (newest.version <= installed || !package.Open(newest.path)) return false;

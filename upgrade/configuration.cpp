@@ -13,8 +13,10 @@ Configuration::Configuration(std::string_view product, std::string_view section,
   Tree tree;
   for (const DefaultSetting& setting : defaults) {
     Tree& node = tree.put_child(key_prefix_ + setting.key, Tree(setting.text));
+    // The elements of a JSON list are children without a name.
     for (const std::string& element : setting.list) node.push_back({"", Tree(element)});
   }
+  // This reads the file, or creates it with the defaults in `tree`.
   document_ = std::make_unique<io::JsonManager>(tree, path_);
 }
 

@@ -1,4 +1,4 @@
-// log_error is in upgradelib.cpp, beside the callback.
+// The function log_error() is in upgradelib.cpp, where the log callback is stored.
 #include "upgrade/errors.h"
 
 #include <fmt/format.h>
@@ -9,6 +9,7 @@ namespace tw::upgradelib {
 
 namespace {
 
+/// The messages of throw_system_error().
 constexpr std::pair<std::uint32_t, const char*> system_texts[] = {
     {system_code::success, "No error."},
     {system_code::file_not_found, "The file does not exist."},

@@ -11,7 +11,10 @@ namespace tw::upgradelib {
 
 namespace {
 
+/// The configuration of the present or last upgrader. It is kept after the cleanup, so that a call in the
+/// wrong order can still be logged.
 tw_upgradelib_config stored_config;
+/// Exists only between a successful tw_upgradelib_init() and tw_upgradelib_cleanup().
 std::unique_ptr<UpgradelibApp> instance;
 
 UpgradelibApp& initialised_instance() {
@@ -19,6 +22,7 @@ UpgradelibApp& initialised_instance() {
   return *instance;
 }
 
+/// Calls `work` and returns 0. When `work` throws, logs the exception and returns the code of the failure.
 int logged_result_of(const auto& work) {
   try {
     work();
@@ -32,7 +36,8 @@ int logged_result_of(const auto& work) {
   }
 }
 
-/// Also stops what the log callback throws while it is told of a failure.
+/// Calls `work`, and returns 0 or the code of its failure. Lets no exception out, not even one that the log
+/// callback throws while it is told of the failure.
 int result_of(const auto& work) noexcept {
   try {
     return logged_result_of(work);
@@ -56,6 +61,7 @@ int tw_upgradelib_init(const tw_upgradelib_config* config) {
     if (instance) throw_error("bad api call (called tw_upgradelib_init function more than once)");
     stored_config = config ? *config : tw_upgradelib_config{.log = stored_config.log};
     auto app = std::make_unique<UpgradelibApp>();
+    // When init() throws, `instance` is still empty, so tw_upgradelib_init() can be called again.
     app->init(stored_config);
     instance = std::move(app);
   });
@@ -71,6 +77,7 @@ int tw_upgradelib_upgrade() {
 
 int tw_upgradelib_cleanup() {
   return result_of([] {
+    // `instance` is empty from here on, even when the cleanup throws.
     if (const auto app = std::move(instance)) app->cleanup();
   });
 }

@@ -14,6 +14,7 @@ namespace tw::upgradelib {
 
 namespace {
 
+/// Returns null for a number that is no kind.
 std::unique_ptr<IUpgradelib> make_upgrader(tw_upgradelib_kind kind) {
   switch (kind) {
     case tw_upgradelib_kind::PLC:
@@ -36,7 +37,7 @@ std::unique_ptr<IUpgradelib> make_upgrader(tw_upgradelib_kind kind) {
 
 void UpgradelibApp::init(const tw_upgradelib_config& config) {
   upgrader_ = make_upgrader(config.kind);
-  if (!upgrader_) return;
+  if (!upgrader_) return;  // check() and upgrade() report that there is no upgrader
   try {
     upgrader_->init(config);
   } catch (...) {
@@ -57,6 +58,7 @@ void UpgradelibApp::upgrade() {
 
 void UpgradelibApp::cleanup() {
   require_upgrader();
+  // The upgrader leaves `upgrader_` first, so it is destroyed even when its cleanup throws.
   std::exchange(upgrader_, nullptr)->cleanup();
 }
 

@@ -6,17 +6,19 @@
 
 namespace tw::upgradelib {
 
-/// Makes and holds the upgrader of the configured kind. With a kind that does not exist init succeeds, and
-/// all else throws. One thread at a time.
+/// Creates the upgrader of the configured kind, and passes the calls on to it. When there is no such kind,
+/// init() succeeds without an upgrader, and the other functions throw UpgradeLibException. One thread at a
+/// time may call.
 class UpgradelibApp {
  public:
   void init(const tw_upgradelib_config& config);
   void check();
   void upgrade();
-  /// The upgrader is gone afterwards, even when this throws.
+  /// Destroys the upgrader, even when the upgrader's own cleanup throws.
   void cleanup();
 
  private:
+  /// Throws when there is no upgrader.
   void require_upgrader() const;
 
   std::unique_ptr<IUpgradelib> upgrader_;

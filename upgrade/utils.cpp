@@ -12,6 +12,7 @@ namespace tw::upgradelib::utils {
 
 namespace {
 
+/// Returns the folder of the running program as this computer writes it, with slashes.
 io::Path executable_folder() {
   return io::Path(plat::program_path()).parent_path();
 }
@@ -63,7 +64,7 @@ std::wstring get_user_profile_folder() {
 }
 
 std::string get_test_folder() {
-  io::Path above;
+  io::Path above;  // the folders before `part`
   for (const auto& part : executable_folder()) {
     if (part == "bin") return path_to_string(above / test_source_folder_name() / test_folder_name());
     above /= part;

@@ -1,4 +1,4 @@
-// get_msi_property is in msi_property.cpp.
+// The function get_msi_property() is in msi_property.cpp.
 #include "upgrade/versions.h"
 
 #include <algorithm>
@@ -18,6 +18,7 @@ namespace {
 
 using State = io::VersionResource::State;
 
+/// Throws std::runtime_error with the text "Failed to", the step and the error code.
 [[noreturn]] void throw_failed_to(const std::string& step, std::uint32_t code) {
   throw std::runtime_error("Failed to " + step + ". Error code: " + std::to_string(code));
 }
@@ -25,6 +26,8 @@ using State = io::VersionResource::State;
 }  // namespace
 
 Version to_version(const std::string& text) {
+  // The numbers are read with 64 bits, so that those above 65535 are noticed. Numbers that the text lacks
+  // stay 0. When all four are 0, the result equals `no_version`.
   std::array<unsigned long long, 4> read = {};
   std::sscanf(text.c_str(), "%llu.%llu.%llu.%llu", &read[0], &read[1], &read[2], &read[3]);
   if (std::ranges::max(read) > std::numeric_limits<std::uint16_t>::max()) return no_version;
@@ -83,6 +86,7 @@ std::wstring get_product_version(const std::wstring& path) {
     case State::read:
       break;
   }
+  // The number stands for U.S. English (0409) in Unicode (04b0).
   const auto version = resource.text("040904b0", "ProductVersion");
   if (!version) throw_failed_to("query product version", system_code::resource_not_found);
   return to_wide(*version);

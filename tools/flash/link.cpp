@@ -6,17 +6,21 @@ using plat::CanResult;
 
 namespace {
 
+// The search for the CAN interface makes up to ten attempts for each of these types. But a type is only a
+// number in the log: every attempt opens the same interface.
 constexpr int boardTypes[] = {98, 7, 10, 100, 0};
 constexpr int boardsPerType = 10;
 
 constexpr int bitsPerSecond = 125'000;
-constexpr std::size_t queueSize = 50;
-constexpr std::uint32_t highestId = 0x7FF;
+constexpr std::size_t queueSize = 50;       ///< frames
+constexpr std::uint32_t highestId = 0x7FF;  ///< an ordinary CAN frame has 11 bits for its identifier
 
-/// Where the log has a place for the number of an error, or for a handle: a port has neither.
+/// What the log shows as the number of an error or as a handle. The port of this computer has neither, but
+/// the log's texts have a place for them.
 constexpr int failureCode = -1;
 
-/// The others pass, since the controllers repeat a frame until it gets through.
+/// Returns true for a fault that does not pass by itself. A frame that was disturbed or not acknowledged is
+/// no such fault, because the CAN controllers repeat it until it gets through.
 [[nodiscard]] bool IsLastingFault(CanResult result) {
   return result == CanResult::bus_off || result == CanResult::error;
 }
@@ -27,7 +31,8 @@ FlashLink::FlashLink(Opener open, std::int32_t node, int sendMs, std::ostream& l
     : open_(std::move(open)), node_(static_cast<std::uint32_t>(node)), sendMs_(sendMs), log_(log) {}
 
 FlashResult FlashLink::TarnFlash_OpenBoard() {
-  // Every place of the search leads to the channel of the setting `can`.
+  // Every attempt opens the same interface, which the setting `can` names. So the two loops only repeat the
+  // attempt up to 50 times. The type and the index appear in the log, and choose nothing.
   for (const int type : boardTypes) {
     for (boardIndex_ = 0; boardIndex_ < boardsPerType; ++boardIndex_) {
       log_ << "Trying board type " << type << " index " << boardIndex_ << '\n';
@@ -50,6 +55,7 @@ FlashResult FlashLink::Start() {
   if (!port_->set_bit_rate(bitsPerSecond)) return Fail("VCI_InitCan", FlashResult::initFailed);
   port_->size_queues(queueSize, queueSize);
   if (!port_->start()) return Fail("VCI_StartCan", FlashResult::startFailed);
+  // Frames that are already there answer nothing that this tool has asked.
   plat::CanFrame frame;
   for (CanResult result = port_->read(frame); result != CanResult::empty; result = port_->read(frame)) {
     if (IsLastingFault(result)) return Fail("VCI_ReadQueObj", FlashResult::emptyingFailed);
@@ -59,13 +65,13 @@ FlashResult FlashLink::Start() {
 
 void FlashLink::TarnFlash_SetRxFilter(std::uint32_t id) {
   expectedId_ = id + node_;
-  port_->stop();
+  port_->stop();  // only a stopped port takes another identifier
   port_->accept_only(expectedId_);
   static_cast<void>(port_->start());
 }
 
 bool FlashLink::Transmit(std::uint32_t id, std::span<const std::uint8_t> bytes) {
-  // An interface would cut it to 11 bits, and so talk to another board.
+  // An interface would cut a larger identifier to 11 bits, and the frame would go to another board.
   if (id + node_ > highestId) return false;
   return port_->write_within(tw::boot::Frame(id + node_, bytes), sendMs_) == CanResult::done;
 }
@@ -75,7 +81,7 @@ FlashResult FlashLink::TarnFlash_Receive(plat::CanFrame& frame, const tw::boot::
     const CanResult result = port_->read_within(frame, ms);
     if (IsLastingFault(result)) return Fail("VCI_ReadQueObj", FlashResult::receiveError);
     if (result == CanResult::overrun) return RefuseFrame("Queue Overrun");
-    if (result != CanResult::done) continue;
+    if (result != CanResult::done) continue;  // nothing has come, or the frame will be repeated
     if (frame.id != expectedId_ || frame.extended) return RefuseFrame("Unexpected ID");
     return frame.remote ? RefuseFrame("Unexpected RTR") : FlashResult::done;
   }

@@ -1,5 +1,6 @@
-// TarnFlash writes an S-record file into a legacy unit on the CAN bus. The operator program starts it, counts
-// each character of its output as one percent, and takes its exit code as the result.
+// The flash tool TarnFlash writes new firmware into a legacy unit on the CAN bus. The firmware comes from an
+// S-record file, which holds it as text. The main program starts the tool, counts each character of its
+// output as one percent, and takes its exit code as the result.
 
 #include <csignal>
 #include <iostream>
@@ -11,6 +12,7 @@ namespace {
 
 constexpr const char* version = "2.0.0";
 
+/// Opens the CAN interface that the setting `can` names. Returns null when that fails.
 std::unique_ptr<plat::CanPort> OpenInterface() {
   std::string error;
   return plat::CanPort::open(error);
@@ -19,10 +21,12 @@ std::unique_ptr<plat::CanPort> OpenInterface() {
 }  // namespace
 
 int main() {
-  // The board gets all of its firmware even when nobody reads the dots any more.
+  // When the main program has ended, nobody reads the dots any more. Without this line the next dot would
+  // then end the tool, and the board would be left with half of its firmware.
   std::signal(SIGPIPE, SIG_IGN);
 
   const FlashOptions options = FlashOptions::Parse(plat::program_arguments());
+  // The main program counts each character of this output as one percent, but it never passes "-log".
   if (options.log) std::cout << "TarnFlash Version: " << version << std::endl;
 
   std::ostream nowhere(nullptr);

@@ -3,11 +3,16 @@
 #include <array>
 #include <cstddef>
 
-/// The exit codes of the flash tool. From `receiveTimeout` on it is the transfer that failed, and the board
-/// may be waiting in its boot loader. Nothing ends with 4, 7, 8 or 14.
+/// How a run of the flash tool has ended. The numbers are the tool's exit codes. `receiveTimeout` and the
+/// results after it mean that the exchange with the board's boot loader has failed. The main program then
+/// starts the tool again, up to two times.
+///
+/// The tool itself never ends with 4, 7, 8 or 14. But the main program uses `pipeSetupFailed` when it cannot
+/// start the tool.
 enum class FlashResult {
   done = 0,
-  boardNotFound = 1,  ///< no CAN interface, or a boot loader that greets and does not go on
+  /// There is no CAN interface, or the boot loader has greeted and then did not answer as expected.
+  boardNotFound = 1,
   cannotOpenFile = 2,
   fileCorrupted = 3,
   pipeSetupFailed = 4,
@@ -27,7 +32,7 @@ enum class FlashResult {
   checksumError = 18,
 };
 
-/// By exit code.
+/// The texts of the results for the log, in the order of the exit codes.
 inline constexpr std::array flashResultTexts{
     "Update done!",
     "Board not found",

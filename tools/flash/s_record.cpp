@@ -4,6 +4,7 @@
 
 namespace {
 
+/// The longest line that the tool takes for a record, in characters and without the line end.
 constexpr std::size_t longestLine = 127;
 
 }  // namespace
@@ -30,6 +31,6 @@ std::optional<SRecord> SRecord::Parse(std::string_view line) {
     if (!byte) return std::nullopt;
     record.bytes.push_back(*byte);
   }
-  record.bytes.pop_back();
+  record.bytes.pop_back();  // the last byte is the checksum
   return record;
 }

@@ -11,11 +11,13 @@ namespace {
 struct Product {
   tw_upgradelib_kind kind;
   ProductUpgrader& upgrader;
+  /// True once the product's section in the file was found. A second section of the same name is ignored.
   bool is_examined = false;
   bool is_due = false;
 };
 
-/// False when `work` failed in a way of the library's own, which the log is told.
+/// Calls `work`. Returns false when it throws an UpgradeLibException, which is then logged as information.
+/// Other exceptions reach the caller.
 bool attempt(tw_upgradelib_log_callback log, const auto& work) {
   try {
     work();
@@ -37,12 +39,13 @@ void AutomaticUpgradeLib::init(const tw_upgradelib_config& config) {
 }
 
 void AutomaticUpgradeLib::upgrade() {
-  // They are examined in the file's order, and upgraded in this one.
+  // The products are upgraded in this order. But they are checked in the order of their sections in the file.
   Product products[] = {
       {tw_upgradelib_kind::PLC, plc_},
       {tw_upgradelib_kind::SHELL, shell_},
       {tw_upgradelib_kind::METEOR, meteor_},
   };
+  // Only the names of the sections are used here. Each upgrader reads its own settings in init().
   const io::JsonManager document(configuration_path_);
   for (const auto& [section, settings] : document.root()) {
     for (Product& product : products) {

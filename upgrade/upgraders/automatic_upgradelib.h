@@ -8,16 +8,18 @@
 
 namespace tw::upgradelib::automatic_upgradelib {
 
-/// Upgrades the soft PLC's project, the kiosk shell and the print engine in one call, each if it has a
-/// section in the configuration file and is due. Why one of them is left alone is told as information.
+/// Upgrades the soft PLC's project, the kiosk shell and the print engine in one call. A product is upgraded
+/// when it has a section in the configuration file and its upgrade is due. The reason why a product with a
+/// section is left alone is logged as information, not as an error.
 class AutomaticUpgradeLib final : public IUpgradelib {
  public:
   /// Throws when there is no configuration file.
   void init(const tw_upgradelib_config& config) override;
   void cleanup() override { log_ = nullptr; }
-  /// Reads the file anew. After a product whose upgrade throws, the others are not upgraded.
+  /// Reads the configuration file, checks all products, and then upgrades those that are due. When the
+  /// upgrade of one product throws, the products after it are not upgraded.
   void upgrade() override;
-  /// The checks are part of upgrade.
+  /// Does nothing, because upgrade() does the checks.
   void check() override {}
 
  private:

@@ -14,21 +14,25 @@ void FileUpgrader::read_settings(const Configuration& configuration) {
 }
 
 void FileUpgrader::require_new_version() {
+  // A missing update folder is created, so that somebody can put the new files there.
   io::create_directories(settings_.update_path);
-  const std::string file = new_file(settings_.files_to_update.at(0));
+  const std::string file = new_file(settings_.files_to_update.at(0));  // the first file tells the version
   const std::string offered = version_of(file);
   const std::string installed = installed_version();
   if (offered.empty()) throw_missing_tag(settings_.version_name_tag, file);
+  // When no upgrade is due, this throws.
   conclude(is_due(utils::to_version(offered), utils::to_version(installed)), installed);
 }
 
 void FileUpgrader::install() {
+  // new_file() throws when a new file is missing. Nothing has been replaced then.
   std::vector<FileReplacement> files;
   for (const std::string& entry : settings_.files_to_update) {
     files.push_back({new_file(entry), utils::path_in(settings_.install_path, entry)});
   }
   if (const auto failure = replace_all(files)) throw_error(name() + " update failed. Error: " + *failure);
-  // Once more, and the ".old" files would hold the new version too.
+  // From now on upgrade() throws until another check has found a new version. Otherwise a second upgrade
+  // would replace the former version in the ".old" files by the new one.
   clear_upgrade_due();
   log_success(installed_version());
 }

@@ -10,6 +10,7 @@ namespace tw::upgradelib::hmi_upgradelib {
 
 std::vector<DefaultSetting> HmiUpgradeLib::defaults() const {
   return {
+      // This folder lies in the user's home folder, whose path read_settings() puts before it.
       {"install_path", R"(\AppData\Local\Programs\vx-firmware-hmi)"},
       {"install_executable", "vx-firmware.exe"},
       {"update_path", R"(C:\Updates\Hmi)"},
@@ -18,14 +19,16 @@ std::vector<DefaultSetting> HmiUpgradeLib::defaults() const {
 }
 
 void HmiUpgradeLib::read_settings(const Configuration& configuration) {
+  // Neither "install_path" nor "install_executable" is required. All other settings are.
   std::string folder = configuration.text("install_path");
+  // "\AppData\" is a folder in the user's home folder, so the path of the home folder is put before it.
   if (plat::lower(folder).starts_with(R"(\appdata\)")) {
     folder.insert(0, utils::to_narrow(utils::get_user_profile_folder()));
   }
   settings_.executable_path = utils::path_in(folder, configuration.text("install_executable"));
 
   const std::string update_path = configuration.update_path();
-  const std::vector<std::string> files = configuration.files_to_update();
+  const std::vector<std::string> files = configuration.files_to_update();  // throws for an empty list
   if (files.size() > 1) {
     throw_error("One single " + name() + " installer is required. Check file: " + configuration.path());
   }
@@ -34,16 +37,18 @@ void HmiUpgradeLib::read_settings(const Configuration& configuration) {
 
 void HmiUpgradeLib::require_new_version() {
   if (!utils::is_file(settings_.setup)) throw_missing_file(settings_.setup);
-  if (!utils::is_file(settings_.executable_path)) return;
+  if (!utils::is_file(settings_.executable_path)) return;  // a first installation is always due
   const std::string installed = installed_version();
   const std::string offered = utils::to_narrow(utils::get_msi_file_version(utils::to_wide(settings_.setup)));
   if (offered.empty()) throw_error(name() + ", no version found in " + settings_.setup);
+  // When the setup is not newer, this throws.
   conclude(utils::to_version(offered) > utils::to_version(installed), installed);
 }
 
 void HmiUpgradeLib::install() {
   const std::uint32_t code = run_installer(utils::setup_command(settings_.setup));
   if (!utils::has_installed(code)) return;
+  // The message ends with the note about the restart, or with a full stop.
   log_success(installed_version(), code == system_code::restart_required ? restart_note : ".");
 }
 

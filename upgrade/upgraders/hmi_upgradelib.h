@@ -4,8 +4,10 @@
 
 namespace tw::upgradelib::hmi_upgradelib {
 
-/// Runs the setup of the separately installed operator program, when that is newer than the program or there
-/// is no program yet. An install path that begins with "\AppData\" lies in the user's own folder.
+/// Upgrades the separately installed operator program by running its setup. An upgrade is due when the setup
+/// is newer than the installed program, or when the program is not installed yet.
+///
+/// When the setting "install_path" begins with "\AppData\", that folder lies in the user's home folder.
 class HmiUpgradeLib final : public ProductUpgrader {
  public:
   HmiUpgradeLib() : ProductUpgrader("HMI", "hmi_upgrade") {}
@@ -14,15 +16,17 @@ class HmiUpgradeLib final : public ProductUpgrader {
   [[nodiscard]] std::vector<DefaultSetting> defaults() const override;
   void read_settings(const Configuration& configuration) override;
   void forget_settings() override { settings_ = {}; }
+  /// Returns only when the setup is newer than the installed program, or when the program is not installed.
+  /// Throws otherwise.
   void require_new_version() override;
   void install() override;
 
-  /// Throws std::runtime_error when it cannot be read.
+  /// Returns the version of the installed program. Throws std::runtime_error when it cannot be read.
   [[nodiscard]] std::string installed_version() const;
 
   struct Settings {
     std::string executable_path;  ///< the installed program
-    std::string setup;
+    std::string setup;            ///< the setup program in the update folder
   } settings_;
 };
 

@@ -4,7 +4,8 @@
 
 namespace tw::upgradelib::meteor_upgradelib {
 
-/// Has "Msiexec" install the print engine's package, when that is newer than the installed library.
+/// Upgrades the print engine, which is another maker's software. Lets the Windows tool "Msiexec" install the
+/// engine's package when the package is newer than the engine's installed library.
 class MeteorUpgradeLib final : public ProductUpgrader {
  public:
   MeteorUpgradeLib() : ProductUpgrader("METEOR", "meteor_upgrade") {}
@@ -13,17 +14,18 @@ class MeteorUpgradeLib final : public ProductUpgrader {
   [[nodiscard]] std::vector<DefaultSetting> defaults() const override;
   void read_settings(const Configuration& configuration) override;
   void forget_settings() override { settings_ = {}; }
+  /// Returns only when the package is newer than the installed library, and throws otherwise.
   void require_new_version() override;
   void install() override;
 
-  /// Empty when the package cannot be read.
+  /// Returns the version of the package, or an empty text when the package cannot be read.
   [[nodiscard]] std::string offered_version() const;
 
   struct Settings {
-    std::string library;  ///< the installed one
-    std::string update_path;
+    std::string library;      ///< the installed library, whose version counts as that of the print engine
+    std::string update_path;  ///< the folder into which somebody puts the package
     std::string version_name_tag;  ///< the package's property that holds its version
-    std::string package;
+    std::string package;           ///< the path of the package
   } settings_;
 };
 

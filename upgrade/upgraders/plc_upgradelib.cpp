@@ -6,6 +6,7 @@ namespace tw::upgradelib::plc_upgradelib {
 
 namespace {
 
+/// The files of the project's web visualisation, in the folder "PlcLogic\visu".
 constexpr const char* visualisation_files[] = {
     "ac_dd.ac.ac_persist.globaltextlist.txt",
     "ac_dd.ac.ac_persist.tl_decoupled.txt",
@@ -98,13 +99,15 @@ constexpr const char* visualisation_files[] = {
 }  // namespace
 
 std::vector<DefaultSetting> PlcUpgradeLib::defaults() const {
+  // The application comes first, because its file tells the project's version.
   std::vector<std::string> files = {R"(PlcLogic\tw\tw.app)", R"(PlcLogic\tw\tw.crc)",
                                     "CODESYSControl_User.cfg"};
   for (const char* file : visualisation_files) files.push_back(std::string(R"(PlcLogic\visu\)") + file);
+  // read_settings() requires the service name and the process name, but nothing uses them.
   return {
       {"install_path", R"(C:\ProgramData\CODESYS\CODESYSControlRTEV3)"},
       {"update_path", R"(C:\Updates\Plc)"},
-      {"version_name_tag", "PLC_VERSION_TAG "},
+      {"version_name_tag", "PLC_VERSION_TAG "},  // in the file the version follows right after the blank
       {.key = "files_to_update", .list = files},
       {"service_name", "CODESYS Control RTE V3"},
       {"process_name", "CODESYSControlStaticTV.exe"},
@@ -113,7 +116,7 @@ std::vector<DefaultSetting> PlcUpgradeLib::defaults() const {
 
 void PlcUpgradeLib::read_settings(const Configuration& configuration) {
   FileUpgrader::read_settings(configuration);
-  // The section must name both, though neither is stopped for the upgrade.
+  // Both settings are required, although the upgrade stops neither this service nor this process.
   std::ignore = configuration.required("service_name", "service name");
   std::ignore = configuration.required("process_name", "process name");
 }

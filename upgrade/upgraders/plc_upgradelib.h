@@ -4,8 +4,8 @@
 
 namespace tw::upgradelib::plc_upgradelib {
 
-/// Replaces the soft PLC's project, with its web visualisation, by one of any other version, an older one
-/// too.
+/// Upgrades the soft PLC's project with its web visualisation. An upgrade is due when the offered version
+/// differs from the installed one, so an older project is installed as well.
 class PlcUpgradeLib final : public FileUpgrader {
  public:
   PlcUpgradeLib() : FileUpgrader("PLC", "plc_upgrade") {}

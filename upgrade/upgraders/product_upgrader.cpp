@@ -8,6 +8,7 @@ namespace tw::upgradelib {
 void ProductUpgrader::init(const tw_upgradelib_config& config) {
   log_ = config.log;
   try {
+    // A missing configuration file is created with the defaults.
     read_settings(Configuration(name_, section_, defaults()));
   } catch (...) {
     cleanup();
@@ -27,6 +28,7 @@ void ProductUpgrader::upgrade() {
 }
 
 void ProductUpgrader::check() {
+  // An earlier check may have found a new version. That no longer counts when require_new_version() throws.
   clear_upgrade_due();
   require_new_version();
   upgrade_due_ = true;

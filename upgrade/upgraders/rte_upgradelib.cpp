@@ -15,25 +15,28 @@ namespace tw::upgradelib::rte_upgradelib {
 
 namespace {
 
-/// An uninstallation goes on for a while after its program has ended.
+/// The pause between the uninstallation and the installation. The uninstallation may still be at work when
+/// its program has ended.
 constexpr int pause_after_uninstall_ms = 10'000;
 
 constexpr const char* copy_setups_note = " created. Copy new and installed setups to procede with upgrade.";
 
-/// No other program in the update folder is ever started.
+/// True when the name is that of a runtime's setup. Other files in the update folder are never started.
 bool is_setup_name(const std::string& name) {
   return name.starts_with("CODESYS Control RTE") && name.ends_with(".exe");
 }
 
-/// A setup's version as the runtime itself writes it: 3.5.1730.0 and 3.5.17.300 are both 3.5.17.30.
+/// Converts the version of a setup into the form in which the installed runtime tells the same version.
+/// Setups write 3.5.17.30 as 3.5.1730.0 or 3.5.17.300. A text that does not have four parts becomes one that
+/// utils::to_version() reads as `no_version`.
 std::string normalize_version(const std::string& text) {
   tw::utils::StringVector parts;
   if (tw::utils::split(text, parts, ".") != 4) return "Invalid version format";
-  if (parts[2].size() == 4) {
+  if (parts[2].size() == 4) {  // such as 3.5.1730.0
     parts[3] = parts[2].substr(2);
     parts[2].resize(2);
   }
-  if (parts[3].size() == 3) parts[3].resize(2);
+  if (parts[3].size() == 3) parts[3].resize(2);  // such as 3.5.17.300
   return parts[0] + '.' + parts[1] + '.' + parts[2] + '.' + parts[3];
 }
 
@@ -41,7 +44,7 @@ std::string normalize_version(const std::string& text) {
 
 std::vector<DefaultSetting> RteUpgradeLib::defaults() const {
   return {
-      {"component_name", "4"},
+      {"component_name", "4"},  // written into a new configuration file, but never read by this program
       {"install_path", R"(C:\Program Files\CODESYS\CODESYS Control RTE3)"},
       {"executable_version_check", "CODESYSControlRTESysTray.exe"},
       {"update_path", R"(C:\Updates\Rte)"},
@@ -56,8 +59,11 @@ void RteUpgradeLib::read_settings(const Configuration& configuration) {
   settings_.executable_path = utils::path_in(
       install_path, configuration.required("executable_version_check", "executable name for version check"));
   settings_.update_path = configuration.update_path();
-  std::ignore = configuration.version_name_tag();  // required, though versions come from resources
+  // A file without this setting is refused, although the setting is not used: the versions are read from the
+  // programs' version resources.
+  std::ignore = configuration.version_name_tag();
 
+  // Without these two settings the runtime is upgraded all the same, but not the driver.
   const auto optional = [&](std::string_view key, std::string_view meaning) {
     std::string value = configuration.text(key);
     if (value.empty()) {
@@ -79,8 +85,11 @@ void RteUpgradeLib::require_new_version() {
 
 void RteUpgradeLib::install() {
   const std::string setup = find_newest_setup();
+  // This throws when the file is missing, so it comes before anything is uninstalled.
   const std::string responses = response_file_argument("rte_installer.iss", "Installer");
   if (utils::is_file(settings_.executable_path)) uninstall();
+  // Unlike in uninstall(), "/s" is not passed here. So the setup may still ask the user something, although
+  // it gets a response file.
   const std::uint32_t code = run_installer(utils::setup_command(setup, {responses}));
   if (utils::has_installed(code)) update_driver_and_report(code == system_code::restart_required);
 }
@@ -88,11 +97,14 @@ void RteUpgradeLib::install() {
 void RteUpgradeLib::uninstall() const {
   const std::string setup = find_installed_setup();
   const std::string responses = response_file_argument("rte_uninstaller.iss", "Uninstaller");
+  // "/s" keeps the setup from asking anything, and "/x" makes it uninstall.
   const std::uint32_t code = utils::run_program(utils::setup_command(setup, {"/s", "/x", responses}));
-  // The installation is tried whatever came of this.
+  // A failure is not thrown, because the new version is installed whatever came of the uninstallation. Only
+  // missing rights are logged.
   if (code == system_code::elevation_required) {
     log(tw_upgradelib_level_error, name() + " administrator rights required.");
   }
+  // The uninstallation may still be at work when its program has ended.
   plat::sleep_ms(pause_after_uninstall_ms);
 }
 
@@ -104,15 +116,18 @@ void RteUpgradeLib::update_driver_and_report(bool needs_restart) const {
                 std::string(" and ethernet driver updated") + (needs_restart ? restart_note : "."));
     return;
   }
+  // Both texts mean that the driver was not updated. Only their wording differs.
   const std::string outcome =
       needs_restart ? "not updated: " + driver.message + restart_note : "update failed: " + driver.message;
   log_success(read_version(), ", but ethernet driver " + outcome, tw_upgradelib_level_warning);
 }
 
 void RteUpgradeLib::check_update_folder() const {
+  // When the folder is missing, this creates it and throws. The folder's path stands between the two texts.
   require_update_folder(name() + ", ", " created. Add at least one setup to continue.");
   const std::vector<std::string> names = entries();
   if (names.empty()) {
+    // This text is kept to the letter, with an apostrophe behind the path but none before it.
     throw_error(name() + ", " + settings_.update_path +
                 "' directory is empty. Add at least one setup to continue.");
   }
@@ -120,6 +135,8 @@ void RteUpgradeLib::check_update_folder() const {
 }
 
 utils::Version RteUpgradeLib::find_highest_version() const {
+  // Somebody may have removed the folder since check_update_folder() has found it. This message is kept
+  // to the letter, with its misspelt last word, so `copy_setups_note` is not used here.
   require_update_folder("", " created. Copy new and installed setups to procede with upgade.");
   return newest_setup().version;
 }
@@ -160,7 +177,7 @@ std::vector<std::string> RteUpgradeLib::entries() const {
   }
   std::vector<std::string> names;
   for (const io::Path& path : paths) {
-    const std::string text = utils::path_to_string(path);
+    const std::string text = utils::path_to_string(path);  // with backslashes
     names.push_back(plat::utf8_from_any(text.substr(text.rfind('\\') + 1)));
   }
   std::ranges::sort(names, plat::less_ignoring_case);
@@ -172,6 +189,7 @@ std::vector<RteUpgradeLib::Setup> RteUpgradeLib::setups() const {
   for (const std::string& entry : entries()) {
     if (!is_setup_name(entry)) continue;
     const std::string path = utils::path_in(settings_.update_path, entry);
+    // A setup can write its version in another form than the installed runtime.
     found.push_back({path, utils::to_version(normalize_version(read_version(path)))});
   }
   return found;
@@ -180,7 +198,7 @@ std::vector<RteUpgradeLib::Setup> RteUpgradeLib::setups() const {
 RteUpgradeLib::Setup RteUpgradeLib::newest_setup() const {
   const std::vector<Setup> all = setups();
   if (all.empty()) throw_no_setups();
-  // From the end: of equal versions the last one counts.
+  // The search begins at the end, so of several setups with the highest version the last one is taken.
   return *std::ranges::max_element(all.rbegin(), all.rend(), {}, &Setup::version);
 }
 
