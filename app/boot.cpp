@@ -35,7 +35,9 @@ namespace {
 constexpr int exchangeNode = 1;
 constexpr int savePeriodMs = 60'000;
 
-void RegisterErrors() {
+/// Registers the errors of data files, and the error of a safety controller whose software is too old.
+/// Machine control registers its own errors.
+void RegisterOtherErrors() {
   ERR_RegisterDataErrors();
   ERR_Register(errorSafetyControllerVersion, "<Fatal error!>|<SafetyPLC need to be updated!>",
                errorContinueButton);
@@ -56,6 +58,7 @@ void NameSharedVariables() {
 /// only be seen in a browser, so its address is told as well.
 void StartNetwork() {
   if (!NETW_Start()) {
+    // No server runs that could tell its port, so the port is looked up in the settings of this computer.
     const int port = plat::host_port(webPort);
     const std::string failure =
         fmt::format("No web pages: cannot open port {}: {}", port, plat::listen_obstacle(port));
@@ -71,23 +74,26 @@ void StartNetwork() {
 
 void Boot::Run() {
   CTRL_Startup(startupPrepare);  // registers the machine's errors, and shows that the program starts
-  RegisterErrors();
+  RegisterOtherErrors();
   LoadParameters();
   ThePanel->ShowPage("StartupPage");
   LoadMachineData();
   NameSharedVariables();
   PRINT_StartJobControl();
-  StartNetwork();
-  // An installer has to replace the dryer's program. It runs when this program has ended.
-  if (UpdateDryerProgram()) return ThePanel->EndModal(TWFpanelApi::pauseWanted);
+  StartNetwork();  // from here on browsers can watch the start of the machine
+  // When UpdateDryerProgram returns true, an installer has to replace the dryer's program. The installer is
+  // started after the end of this program, so the panel ends here. `installWanted` gives this program the
+  // exit code 1, by which whoever has started it knows of the installer.
+  if (UpdateDryerProgram()) return ThePanel->EndModal(TWFpanelApi::installWanted);
   if (calledOff_.is_set()) return;
 
   StartMachine();
-  exchange_.StartServer(exchangeNode);
+  exchange_.StartServer(exchangeNode);  // from now on other programs can follow the shared variables
+  // At the program's end EfwApp::ShutDown saves once more, except after the panel's result `dataRestored`.
   while (!calledOff_.wait(savePeriodMs)) {
     SaveCounters();
     SaveJobRecord();
-    TheApp->SaveWaitingFiles();
+    TheApp->SaveWaitingFiles();  // tries again to write the files that could not be written before
   }
 }
 
@@ -99,7 +105,7 @@ void Boot::StartMachine() {
 
 void Boot::CallOff() {
   calledOff_.set();
-  // Otherwise a start whose gateways don't answer would go on looking for them.
+  // Without this request, a start of the machine whose gateways don't answer would go on looking for them.
   TheBus.stopRequest.set();
 }
 
@@ -110,8 +116,9 @@ void Boot::StopServers() {
 
 void LoadParameters() {
   const auto files = LockDataFiles();
-  // The stored choice of the head rows belongs to the heads' layout that is loaded with it. So the choices of
-  // the old layout go first, because a stored value that is not among a parameter's choices is refused.
+  // The choices of the head rows depend on the layout of the heads, and the files may hold another layout
+  // than the present one. TWFparm::Load refuses a value that is not among its parameter's choices. So the
+  // choices of the present layout are removed first, and the stored choice is then loaded without this check.
   PRINT_ForgetRowChoices();
   TWFparm::Load();
   PRINT_InitPrintModes();

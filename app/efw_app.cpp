@@ -39,6 +39,7 @@ namespace {
 constexpr const char* version = "7.84.11";
 
 /// The lines of a backup: its files, and marks that begin a new section or column where the list is shown.
+/// The last section is for the media profiles. TWFbackups adds them, because their names are not known here.
 constexpr struct {
   const char* path;
   const char* title;
@@ -73,65 +74,71 @@ constexpr struct {
 /// The exit code of a program that had to be ended because it hung. ExitCode never returns this one.
 constexpr int exitByForce = 4;
 
-/// Returns the program's exit code for the RunResult with which the panel has ended. TWFapp::InitInstance
-/// starts the program again after -1, and lets it end with a pause after 1.
+/// Returns the program's exit code for the RunResult with which the panel has ended. After -1
+/// TWFapp::InitInstance starts the program again, and after 1 it waits 5 s before the process ends.
+/// With exit_code_for_restart the process ends, and whoever has started it is asked to start it again.
 int ExitCode(int panelResult) {
   switch (panelResult) {
     case TWFpanel::sessionEnded:
-      return 2;
+      return 2;  // tells that the panel's event loop has ended, although nobody has ended the panel
     case TWFpanel::modelChosen:
+      // Only a simulated machine can start again as another model. A real machine's model stands in the
+      // command line.
       return SimulatorMode ? -1 : 0;
     case TWFpanel::restartWanted:
     case TWFpanel::dataRestored:
       return plat::exit_code_for_restart;
-    case TWFpanel::pauseWanted:
-      return 1;
+    case TWFpanel::installWanted:
+      return 1;  // asks whoever has started the program to install an update
     default:
       return 0;
   }
 }
 
-/// Returns how the machine has to be stopped for this result of the panel.
+/// Returns how CTRL_Startup has to stop the machine when the panel has ended with this RunResult. A stop
+/// first switches off what the operator may have left on, such as the vacuum and the dryer. This step is left
+/// out after `restartWanted`, which comes from the button of an error that restarts the program. After
+/// `installWanted` the power of the heads is switched off too.
 StartupKind StopKind(int panelResult) {
   switch (panelResult) {
     case TWFpanel::restartWanted:
       return startupStopAsItStands;
-    case TWFpanel::pauseWanted:
+    case TWFpanel::installWanted:
       return startupStopWithHeadsOff;
     default:
       return startupStop;
   }
 }
 
-/// Tells the dryer's own program to end, because an installer is about to replace its files. Waits until the
-/// link to that program is lost, but for 5 s at most.
+/// Tells the dryer's own program to end, because an installer may be about to replace its files. Waits until
+/// the link to that program is lost, but for 5 s at most. Does not wait when there is no link.
 void EndDryerProgram() {
   constexpr int steps = 50, stepMs = 100;
-  // The dryer's program follows this control.
+  // The dryer's program follows this control of the panel, and ends when the control is on.
   ThePanel->SignalWidget(ID_CALORX_EXIT, true);
   const TWFsocket* const link = ThePlotter->dryerProgram.link;
   for (int step = 0; step < steps && link && link->IsConnected(); ++step) UI_Sleep(stepMs);
 }
 
-/// Waits for a cleaning that has begun by itself, because it caps the heads at its end. Cleanings of the
-/// panel and of a job are over when this is called.
+/// Waits for the end of a cleaning that has begun by itself, because such a cleaning caps the heads at its
+/// end. Cleanings that the panel or a job has started are already over when this function is called.
 void AwaitCleaning() {
   constexpr int pollMs = 100;
   while (ThePlotter->ink.cleaningRunning != 0) UI_Sleep(pollMs);
 }
 
-/// Returns true while the program must not be ended by force. That is while a board gets its firmware,
-/// because a board that is cut off would have no firmware left. It is also while heads are about to be
-/// capped, because they would dry over the media. But without the automation cycle nothing can cap the heads,
-/// so they don't count then.
+/// Returns true while the program must not be ended by force, for one of two reasons. Either a board gets new
+/// firmware, and would have none left if it was cut off. Or heads are about to be capped, and would otherwise
+/// dry over the media. The second reason counts only with `cycleGoesOn`, because without the automation cycle
+/// nothing can cap the heads.
 [[nodiscard]] bool MustBeWaitedFor(bool cycleGoesOn) {
   const bool capsHeads = CTRL_IsParking() || ThePlotter->ink.cleaningRunning != 0 ||
                          JobState == JobStateCode::aborting || LongSequence::WillCapHeads();
   return TheBus.firmwareUpdates != 0 || (capsHeads && cycleGoesOn);
 }
 
-/// Begins `work` on a thread of its own, because it may hang like the rest of the program. Returns an event
-/// that is set when the work is done.
+/// Begins `work` on a thread of its own, because `work` may hang like the rest of the program. Returns an
+/// event that is set when the work is done.
 [[nodiscard]] std::shared_ptr<plat::Event> RunDetached(const char* name, void (*work)()) {
   const auto done = std::make_shared<plat::Event>();
   plat::Thread::start_detached(name, plat::Priority::normal, [work, done] {
@@ -141,9 +148,9 @@ void AwaitCleaning() {
   return done;
 }
 
-/// Ends the program at once, because it hangs. Before that its last log lines are written, as they tell where
-/// it hangs, and a legacy motion unit is stopped, which would go on alone. Neither may take longer than a
-/// second.
+/// Ends the program by force, because it hangs. Before that, the last log lines are written, because they may
+/// tell where the program hangs. A legacy motion unit is stopped as well, because it would go on with its
+/// motion after the program's end. After a second the program ends in any case.
 [[noreturn]] void EndByForce() {
   constexpr int longestMs = 1000;
   TWFlogger::Printf(MainAppLog(), "The program does not end: it is ended by force");
@@ -156,18 +163,19 @@ void AwaitCleaning() {
   plat::exit_now(exitByForce);
 }
 
-/// Ends the program by force when `ended` is not set in time, because whoever asks for the end does not wait
-/// for a panel or a cycle that hangs. The program has 20 s. They begin anew as long as something runs that
-/// must not be cut off, but only during the first 10 minutes.
+/// Ends the program by force when `ended` is not set in time, because a program whose panel or cycle hangs
+/// may never end by itself. The program has 20 s. These 20 s begin anew as long as something runs that must
+/// not be cut off (see MustBeWaitedFor), but only during the first 10 minutes.
 void LimitEnd(plat::Event& ended) {
-  constexpr int lookMs = 1000, longestMs = 20'000, longestCareMs = 600'000;
+  constexpr int lookMs = 1000, longestMs = 20'000, longestGraceMs = 600'000;
   std::uint32_t cycles = ThePlotter->statistics.cycles;
   int leftMs = longestMs;
   for (int ms = 0; !ended.wait(lookMs); ms += lookMs) {
-    // A cycle that still runs has counted on since the last look.
+    // The automation cycle counts its turns. It still runs when the count has changed since the last look.
     const std::uint32_t before = std::exchange(cycles, ThePlotter->statistics.cycles.load());
-    const bool isCaredFor = ms < longestCareMs && MustBeWaitedFor(cycles != before);
-    leftMs = isCaredFor ? longestMs : leftMs - lookMs;
+    const bool cycleGoesOn = cycles != before;
+    const bool hasGrace = ms < longestGraceMs && MustBeWaitedFor(cycleGoesOn);
+    leftMs = hasGrace ? longestMs : leftMs - lookMs;
     if (leftMs <= 0) EndByForce();
   }
 }
@@ -179,7 +187,7 @@ EfwApp::EfwApp(plat::Event& termination) : termination_(termination) {
 }
 
 int EfwApp::Run() {
-  CRASH_Install(true, CrashCallback);
+  CRASH_Install(/*install=*/true, CrashCallback);
   ReadMachineSwitches(commandLine);
   if (SimulatorMode) {
     // Whoever tries the program out need not log in first.
@@ -189,17 +197,21 @@ int EfwApp::Run() {
 
   EfwPanel panel;
   panel.SetDesignSize(800, 600, 8, 10);  // pixels, and the columns and rows of cells for the controls
+  // The parameters are loaded only later, on the boot thread, so the skin is read straight from their file.
   panel.SetSkin(TWFparm::ReadFromFile("Settings.Skin").value_or(""));
   if (commandLine.Contains("-GUI=1024x768")) panel.SetWindowSize(1024, 768);
 
   plat::Event ended;
-  // This thread sees to the end of the program when the system asks for it. The panel's own thread may hang.
+  // When the system asks the program to end, this thread ends the panel. It also sees to it that the program
+  // ends in time, because the panel's own thread may hang.
   plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
     // The wait returns 0 for `termination_`. Otherwise the program has ended by itself.
     if (plat::wait_any({&termination_, &ended}) != 0) return;
     panel.EndModal(TWFpanel::closed);
-    // The panel's own thread may be waiting for a long function, and sees the end only when that is over. So
-    // long functions are called off here, but not one that will cap the heads at its end.
+    // The panel's own thread may be waiting for a long function, and notices only afterwards that the panel
+    // has to end. So long functions are called off here. But a function that will cap the heads at its end
+    // is not called off, because all its further motions would then be refused. It looks by itself whether
+    // the panel has to end, and then still caps the heads.
     if (!LongSequence::WillCapHeads()) CTRL_CallOffLongFunctions();
     LimitEnd(ended);
   });
@@ -207,7 +219,8 @@ int EfwApp::Run() {
   const int result =
       framed ? panel.RunWindowed(fmt::format("{} {}", programName, version)) : panel.RunFullScreen();
 
-  // The operator sees the start-up page while the machine is brought to rest.
+  // The operator sees the start-up page while the machine is brought to rest. The panel's event loop has
+  // ended, so RedrawRegion has to bring the page onto the screen.
   panel.ShowPage("StartupPage");
   panel.RedrawRegion({});
   ShutDown(result);
@@ -225,23 +238,29 @@ void EfwApp::BootThread() {
 
 void EfwApp::ShutDown(int panelResult) {
   PRINT_StopJobControl();
-  AwaitCleaning();
-  // Heads that stand open are capped now if the system has asked for the end. They stay open if somebody has
-  // closed the panel.
+  AwaitCleaning();  // a cleaning that has begun by itself caps the heads at its end
+  // Heads that stand open are capped only if the system has asked the program to end. The program may then
+  // stay off for long, and the heads would dry. After any other end, for instance when somebody has closed
+  // the panel, the heads stay open, and the service of the panel computer starts the program again.
   if (termination_.is_set()) CTRL_CapHeadsAtEnd();
   boot_.CallOff();
   JoinBootThread();
-  // After a restore nothing is saved here, so that the restored files stay as they are.
+  // With `dataRestored` the panel has ended after a restore. Then nothing is saved here, so that the restored
+  // files stay as they are.
   if (panelResult != TWFpanel::dataRestored) {
     RecordPowerOff();
     SaveJobRecord();
     SaveCounters();
     SaveWaitingFiles();
-    LoadInks(/*reset=*/false);  // marks the inks that are loaded now in the table of ink usage
+    // Until the web server stops, browsers can still read which inks are loaded. This call brings that list
+    // up to date, but saves nothing.
+    LoadInks(/*savesUsage=*/false);
   }
   HEAD_Shutdown();
   CTRL_Startup(StopKind(panelResult));
-  if (panelResult == TWFpanel::pauseWanted) EndDryerProgram();
+  // After `installWanted` an installer may replace the files of the dryer's program, so that program ends
+  // too.
+  if (panelResult == TWFpanel::installWanted) EndDryerProgram();
   ThePlotter->UnlinkDryerProgram();
   boot_.StopServers();
 }
@@ -255,14 +274,15 @@ void EfwApp::SaveWaitingFiles() {
 void EfwApp::CrashCallback() {
   CTRL_HaltForGood();
   CTRL_EnterLocalMode();
-  // In this state no job that moves the machine can start, and no cleaning begins by itself.
+  // In the state `firstSetup` no job that moves the machine can start, and no cleaning begins by itself.
   SetMachineState(MachineStateCode::firstSetup);
 }
 
 void EfwApp::ChooseModel() {
-  // A simulated machine's model stands in the settings, and that of a real machine in the command line.
+  // A simulated machine's model stands in the settings, and that of a real machine in the command line. The
+  // settings are not loaded yet, so the model is read straight from their file.
   const std::string simulated = TWFparm::ReadFromFile("Settings.Simulator.Model").value_or("");
-  ModelIndex = MachineModel::VXK;
+  ModelIndex = MachineModel::VXK;  // this model counts when none is named
   machineName.set("VXK");
   // The last row that fits counts, because the switch "-vx4x" also contains the switch "-vx4".
   for (const ModelRow& row : modelRows) {
@@ -277,7 +297,8 @@ void EfwApp::ChooseModel() {
 void EfwApp::CreateParameters() {
   catalogue_.emplace();
   Parm("Settings.LanguageString").SetChoices(std::make_shared<const std::vector<std::string>>(languageNames));
-  // The machine's other programs follow its settings, and change none.
+  // The machine's other programs follow its settings, and change none. A parameter that only the code knows
+  // has no name, so other programs cannot follow it.
   for (TWFparm* const parameter : TWFparm::All()) {
     if (const std::string name = parameter->name(); !name.empty()) {
       TWFshare::ExportParm(name, *parameter, /*writable=*/false);
@@ -323,7 +344,8 @@ TWFrestoreResult EfwApp::RestoreBackup(std::string_view path, const TWFbackupSel
     return {};
   }
   TWFrestoreResult result = TWFapp::RestoreBackup(path, selection, message);
-  // The page may need other controls with the restored parameters, so it is built anew.
+  // The page may need other controls with the restored parameters, so it is built anew. If the parameters are
+  // not loaded yet, the boot thread will show a page once it has loaded them.
   if (!result.replaced.empty() && TWFparm::IsLoaded() && ThePanel) ThePanel->ShowPage("");
   return result;
 }
@@ -336,7 +358,7 @@ void EfwApp::ReloadDataFiles(const std::vector<std::string>& restored) {
   // The accounts are read again only if their file was restored. Otherwise the file may be older than the
   // list in use, which perhaps could not be saved.
   const auto isUsersFile = [](const std::string& path) { return plat::equal_ignoring_case(path, usersFile); };
-  if (std::ranges::any_of(restored, isUsersFile)) LoadAccounts(nullptr, usersFile);
+  if (std::ranges::any_of(restored, isUsersFile)) LoadAccounts(/*adminsPath=*/nullptr, usersFile);
   // If the parameters are not loaded yet, the boot thread will load them from the restored files.
   if (!TWFparm::IsLoaded()) return;
   LoadParameters();

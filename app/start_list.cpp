@@ -62,7 +62,9 @@
 
 namespace {
 
-/// Makes the only object of a resource, and registers it. TWFhttpresource::Register explains the arguments.
+/// Makes the only object of a resource, and registers it for the paths of `patterns`. These have ";" between
+/// them, and a pattern that ends in "*" stands for all paths that begin so. Only accounts of `level` and
+/// above are let in. The server asks all resources of table 0 before those of table 1.
 template <class Resource>
 void Add(std::string_view patterns, int level, int table) {
   static Resource resource;
@@ -70,15 +72,21 @@ void Add(std::string_view patterns, int level, int table) {
 }
 
 /// Tells the panel whether browsers follow the event stream. While they do, the panel also keeps those pages
-/// up to date that it does not show.
+/// up to date that it does not show. Called when the first browser begins to follow, and when the last one
+/// has gone.
 void TellPanelOfSubscribers() {
   UI_Post([] {
-    static bool wasFollowed = false;
+    static bool wasEverFollowed = false;
     if (!ThePanel) return;
     ThePanel->hasWebClient = SSE_HasSubscribers();
-    // The first browser also has the panel build the pages out of sight, unless the page of remote mode is
-    // shown. After that the panel refreshes them by itself.
-    if (ThePanel->hasWebClient && !std::exchange(wasFollowed, true)) ThePanel->RefreshAllPages(-1);
+    // Browsers can read the controls of a hidden page only when the panel has built that page. So the panel
+    // builds its hidden pages when the first browser comes. After that the panel refreshes them by itself
+    // whenever browsers follow. While the page of remote mode is shown, hidden pages are neither built nor
+    // refreshed, so that this work does not disturb the print. If the first browser comes at such a time, the
+    // call below builds nothing. The panel calls RefreshAllPages again after a later command that takes long.
+    // The id -1 means that no single control has to be drawn again.
+    if (ThePanel->hasWebClient && !std::exchange(wasEverFollowed, true))
+      ThePanel->RefreshAllPages(/*widgetId=*/-1);
   });
 }
 

@@ -22,13 +22,14 @@ constexpr double bytesPerArea = 600 / 25.4 * 600 / 25.4 / 4;
 /// heater is on, and else the temperature of the room.
 void Warm(Controller& controller) {
   const std::int64_t now = plat::ticks_ms();
-  const double step =
+  // By how much a temperature can have changed since the last call, in °C.
+  const double largestChange =
       warmingRate * static_cast<double>(std::max<std::int64_t>(now - controller.warmedUntil, 0)) / 1000;
   controller.warmedUntil = now;
   for (Head& head : controller.heads) {
     const bool heats = controller.connectedAt && controller.headsPower && head.setPoint != 0;
     const double target = heats ? head.setPoint / 100.0 : roomTemperature;
-    head.temperature += std::clamp(target - head.temperature, -step, step);
+    head.temperature += std::clamp(target - head.temperature, -largestChange, largestChange);
   }
 }
 
@@ -51,6 +52,7 @@ std::int32_t EncoderOf(const Controller& controller) {
 std::int8_t SpeedOf(const Controller& controller) {
   if (!controller.job) return 0;
   const auto milliseconds = std::max<std::int64_t>(plat::ticks_ms() - controller.jobStartedAt, 1);
+  // The controller reports the speed in one signed byte, which holds 127 at most.
   return static_cast<std::int8_t>(
       std::min(controller.sentArea * bytesPerArea / 1000 / static_cast<double>(milliseconds), 127.0));
 }
@@ -59,6 +61,8 @@ std::int8_t SpeedOf(const Controller& controller) {
 /// the board or the head.
 HeadStatus StatusOf(const Controller& controller, const Head& head) {
   HeadStatus status{.state = StateOf(controller, head)};
+  // From the code `noHead` on, the controller has found the head's board. From `ready` on, it has also found
+  // the head.
   if (status.state >= HeadPortCode::noHead)
     status.encoder = static_cast<std::uint32_t>(EncoderOf(controller));
   if (status.state < HeadPortCode::ready) return status;
@@ -72,6 +76,8 @@ HeadStatus StatusOf(const Controller& controller, const Head& head) {
 
 }  // namespace
 
+/// Brings the temperatures of a controller's heads up to the present, and then runs `action` on the
+/// controller. Returns false, without a call of `action`, when the controller is not connected.
 template <class Action>
 bool SimulatedHeads::OnController(int controller, Action action) {
   if (controller < 0 || controller >= headControllerLimit) return false;
@@ -83,6 +89,8 @@ bool SimulatedHeads::OnController(int controller, Action action) {
   });
 }
 
+/// Runs `action` on the head at this port. Returns false, without a call of `action`, when the controller
+/// does not find the head (see StateOf) or is not connected.
 template <class Action>
 bool SimulatedHeads::OnHead(HeadPort head, Action action) {
   bool reached = false;
@@ -127,9 +135,11 @@ bool SimulatedHeads::Connect(int controller, std::uint8_t ports) {
   if (controller < 0 || controller >= headControllerLimit) return false;
   controllers_.with([&](auto& all) {
     Controller& its = all[controller];
+    // Heads are heated only while their controller is connected. So their temperatures are worked out up to
+    // now before the connection begins.
     Warm(its);
     its.connectedAt = plat::ticks_ms();
-    its.ports = its.banks = ports;
+    its.ports = its.banks = ports;  // all rows count as active until SetBanks chooses some
     its.headsPower = true;
   });
   return true;
@@ -140,7 +150,7 @@ void SimulatedHeads::Disconnect() {
     StopPrinting(controller);
     OnController(controller, [](Controller& its) {
       its.connectedAt.reset();
-      for (Head& head : its.heads) head.setPoint = 0;
+      for (Head& head : its.heads) head.setPoint = 0;  // switches the heater off
     });
   }
 }
@@ -149,8 +159,8 @@ std::optional<ControllerStatus> SimulatedHeads::ReadStatus(int controller) {
   std::optional<ControllerStatus> status;
   OnController(controller, [&](const Controller& its) {
     status.emplace().spitting = plat::ticks_ms() < its.spitsUntil;
-    // Real controllers report different readings, depending on the value. These always tell the carriage's
-    // position.
+    // Real controllers report different readings, depending on the diagnostic value. The simulated
+    // controllers report the carriage's position for every value but 0.
     if (its.diagnosticValue != 0) status->diagnostics.fill(EncoderOf(its));
     for (int port = 0; port < headPortLimit; ++port) {
       if (its.ports >> port & 1) status->ports[port] = StatusOf(its, its.heads[port]);
@@ -245,7 +255,7 @@ bool SimulatedHeads::SendSwathe(int controller, SwatheSize size) {
 }
 
 std::optional<std::array<double, headPortLimit>> SimulatedHeads::EndPass(int controller) {
-  std::optional<std::array<double, headPortLimit>> ink;
+  std::optional<std::array<double, headPortLimit>> ink;  // the ink that each port has used, in ml
   OnController(controller, [&](Controller& its) {
     if (its.swathes.empty()) return;
     const SwatheSize size = its.swathes.front();

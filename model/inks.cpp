@@ -15,6 +15,8 @@ namespace {
 
 plat::Guarded<std::shared_ptr<const InkLists>> inkLists(std::make_shared<const InkLists>());
 
+/// Returns true when cyan, magenta, yellow and black are each present in exactly two channels. The panel then
+/// offers the "Dual CMYK mode".
 bool IsDualCmyk(const InkLists& inks) {
   constexpr std::string_view processColours[] = {"Cyan", "Magenta", "Yellow", "Black"};
   return std::ranges::all_of(processColours, [&](std::string_view colour) {
@@ -26,8 +28,10 @@ bool IsDualCmyk(const InkLists& inks) {
   });
 }
 
+/// Returns the waveforms in the folder "Inks", and which channels have one of them.
 InkLists FindInks() {
-  constexpr std::size_t longestParameterText = 63;
+  // A waveform with a longer name could not be chosen, because the choice is stored as a parameter's text.
+  constexpr std::size_t longestParameterText = 63;  // bytes
   InkLists inks;
   for (plat::FileEntry& file : plat::list_files(std::string(waveformFolder) + "*.wf")) {
     if (file.name.size() <= longestParameterText) inks.waveforms.push_back(std::move(file.name));
@@ -44,6 +48,7 @@ InkLists FindInks() {
 }  // namespace
 
 bool InkChannelInUse(int channel) {
+  // The machine has one ink channel for each column of heads.
   return channel >= 0 && channel < HeadColumnCount() && InkChannelColour[channel] != 0 &&
          InkChannelWaveform[channel].with([](const std::string& name) { return !name.empty(); });
 }
@@ -54,7 +59,11 @@ bool CanShareTanks() {
 }
 
 int TankPartnerOf(int channel) {
+  // The parameter is on for "4 tanks", which the colours share in pairs. When the colours can't share tanks,
+  // PLOTTER::AddPmuIss switches it off ("8 tanks") as it adds the board of the ink pumps. So this function
+  // does not ask CanShareTanks again.
   const bool areShared = ModelIs(models::vx4Family) && Parm("InkSupply.NumberOftanks").IsOn();
+  // The first channel shares its tank with the last, the second with the last but one, and so on.
   return areShared ? inkChannelLimit - 1 - channel : channel;
 }
 
@@ -66,15 +75,16 @@ std::shared_ptr<const InkLists> GetInks() {
   return inkLists.get();
 }
 
-void LoadInks(bool reset) {
+void LoadInks(bool savesUsage) {
   auto lock = LockDataFiles();
   const auto inks = std::make_shared<const InkLists>(FindInks());
   inkLists.set(inks);
+  // The choices are the list inside `inks`, which lives for as long as any parameter offers them.
   const TWFchoices waveforms(inks, &inks->waveforms);
   for (int channel = 0; channel < inkChannelLimit; ++channel) {
     Parm("InkSet.Color%d.InkWaveform", channel).SetChoices(waveforms);
   }
   MarkLoadedInks();
-  lock.unlock();
-  if (reset) SaveCounters();
+  lock.unlock();  // SaveCounters raises an error when it fails, and no lock may be held then
+  if (savesUsage) SaveCounters();
 }

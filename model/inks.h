@@ -10,13 +10,15 @@
 
 // The inks that are installed, and the colours that an ink can have. Any thread but the automation cycle.
 
+/// The folders of the waveforms, the files by which the heads know how to fire an ink. The second folder
+/// holds waveforms that are only tried out.
 inline constexpr std::string_view waveformFolder = "Inks/", testWaveformFolder = "Inks/WFtest/";
 
 struct InkColour {
   const char* name;
-  const char* panelColour;  ///< "#AARRGGBB" of its drop
+  const char* panelColour;  ///< the colour of the ink's drop on the panel, as "#AARRGGBB"
 };
-/// By colour code.
+/// The colours. A colour's code is its place in this table.
 inline constexpr InkColour inkColourTable[] = {
     {"Unused", ""},
     {"Black", "#FF404040"},
@@ -46,7 +48,7 @@ inline constexpr InkColour inkColourTable[] = {
 };
 inline constexpr int inkColourCount = std::size(inkColourTable);
 
-/// A code from a file or a peer; 0 for one that no colour has.
+/// Returns the code of a colour that comes from a file or a peer, or 0 when no colour has this code.
 [[nodiscard]] constexpr int KnownInkColour(int code) {
   return code >= 0 && code < inkColourCount ? code : 0;
 }
@@ -54,26 +56,32 @@ inline constexpr int inkColourCount = std::size(inkColourTable);
   return inkColourTable[KnownInkColour(code)].name;
 }
 
-/// Whether the machine has that channel (from 0), and it has a waveform's name and a colour. The cycle too.
+/// Returns true when the machine has this ink channel, and the channel has a colour and the name of a
+/// waveform. Ink channels count from 0. The automation cycle may call this function too.
 [[nodiscard]] bool InkChannelInUse(int channel);
 
-/// The machine can be built with four main tanks for its eight colours.
+/// Returns true when two colours can share a main tank, so that four main tanks serve eight colours. Only
+/// some models can do that, and only with eight colours. The parameter "InkSupply.NumberOftanks" tells
+/// whether the colours of this machine do share tanks.
 [[nodiscard]] bool CanShareTanks();
-/// The other channel that the program feeds from this one's main tank; without one, the channel itself.
+/// Returns the channel that has its ink from the same main tank as `channel`. Returns `channel` itself when
+/// it has a tank of its own, and always on legacy machines, whose ink unit runs the tanks.
 [[nodiscard]] int TankPartnerOf(int channel);
-/// The capping station has a pump for each ink; the one with a wiper has none.
+/// Returns true when the capping station has a pump for each ink. Stations of revision 2.0 have none.
 [[nodiscard]] bool HasCappingPumps();
 
-/// What LoadInks found.
+/// What LoadInks has found.
 struct InkLists {
-  std::vector<std::string> waveforms;           ///< the files "Inks/*.wf", sorted
-  std::array<bool, inkChannelLimit> present{};  ///< the channel is in use, and its waveform is among them
-  bool dualCmykCapable = false;                 ///< cyan, magenta, yellow and black are each present twice
+  std::vector<std::string> waveforms;  ///< the names of the files "Inks/*.wf", sorted
+  /// True for each channel that is in use and whose waveform is among `waveforms`.
+  std::array<bool, inkChannelLimit> present{};
+  /// Cyan, magenta, yellow and black are each present twice. The panel then offers the "Dual CMYK mode".
+  bool dualCmykCapable = false;
 };
-/// Never null.
+/// Returns what the last call of LoadInks has found. Never null.
 [[nodiscard]] std::shared_ptr<const InkLists> GetInks();
 
-/// Makes the lists anew from the folder and the channels' parameters, offers the waveforms as the choices of
-/// these, and marks the loaded inks in the table of ink usage. `reset`: the ink set was changed, so that
-/// table is saved at once.
-void LoadInks(bool reset = false);
+/// Makes the lists of GetInks anew, from the folder "Inks" and the parameters of the channels. Then these
+/// parameters offer the waveforms as their choices, and the table of ink usage shows which inks are loaded.
+/// With `savesUsage` that table is also saved at once, because the operator has changed the set of inks.
+void LoadInks(bool savesUsage = false);

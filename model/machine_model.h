@@ -6,7 +6,7 @@
 
 #include "platform/threads/shared.h"
 
-/// The machine's model, by the number that settings and peers know it by.
+/// The models of the machine. Settings and peer programs know each model by its number.
 enum class MachineModel : std::int8_t {
   VXK = 0,
   ZO6 = 1,
@@ -25,18 +25,20 @@ enum class MachineModel : std::int8_t {
   VX3evo = 14,
 };
 
-/// Chosen by the application from the command line, before the machine and the panel start. Any thread reads.
+/// This machine's model. The application chooses it before the machine and the panel start. A real machine's
+/// model stands in the command line, and that of a simulated machine in the settings. Any thread may read it.
 extern plat::Shared<MachineModel> ModelIndex;
 
 struct ModelRow {
-  const char* option;  ///< of the command line
+  const char* option;  ///< chooses the model when it stands in the command line
   const char* name;
   MachineModel model;
-  const char* skin;
-  const char* code;
+  const char* startPicture;  ///< the background of the start-up page, with a picture of the machine on it
+  const char* code;          ///< the model's code, which the program itself does not use
 };
 
-/// The last row whose option stands in the command line wins: "-vx4x" contains the earlier "-vx4" too.
+/// The models with their options. When several options fit the command line, the last row counts: "-vx4x"
+/// also contains the "-vx4" of an earlier row.
 inline constexpr ModelRow modelRows[] = {
     {"-vx3", "VX3", MachineModel::VX3, "RaraVodere+RaraVodere-VX3", "VX3--1"},
     {"-vx4", "VX4", MachineModel::VX4, "RaraVodere+RaraVodere-VX4", "VX4--1"},
@@ -55,7 +57,7 @@ inline constexpr ModelRow modelRows[] = {
     {"-vx3evo", "VX3evo", MachineModel::VX3evo, "RaraVodere+RaraVodere-VX3e", "VX3--2"},
 };
 
-/// The models that have something in common.
+/// A set of models, such as all that have a washer.
 class ModelSet {
  public:
   constexpr ModelSet(std::initializer_list<MachineModel> models) {
@@ -79,64 +81,71 @@ class ModelSet {
   unsigned bits_ = 0;
 };
 
-/// Whether this machine is one of them: `ModelIs(models::withWasher)`, `ModelIs({VXK, VX3})`.
+/// Returns true when this machine's model is in the set, as in `ModelIs(models::withWasher)` or
+/// `ModelIs({VXK, VX3})`.
 [[nodiscard]] inline bool ModelIs(ModelSet set) {
   return set.Contains(ModelIndex);
 }
 
-/// Each comment begins with the models' numbers.
+/// The sets of models that have something in common. The comment of each set begins with the numbers of its
+/// models.
 namespace models {
 
 using enum MachineModel;
 
-// The families, each with a configuration of its own.
-/// 0 to 7, 9: two PLC units do what drives and boards do in the others.
+// The families. Each family has a configuration of its own, and each model belongs to one family.
+/// Models 0 to 7 and 9. Two PLC units do here what drives and boards do in the other families.
 inline constexpr ModelSet legacyFamily = {VXK, ZO6, VXK2, VXKevo, VX5evo, ZO6evo, ZE7, VX4, VX4x};
-inline constexpr ModelSet vx3Family = {VX3};                        ///< 8
-inline constexpr ModelSet vx4Family = {VX4_16, VX4evo_17, VX3evo};  ///< 10, 11, 14
-inline constexpr ModelSet vxkFamily = {Corvina, VXK_20};            ///< 12, 13
+inline constexpr ModelSet vx3Family = {VX3};                        ///< model 8
+inline constexpr ModelSet vx4Family = {VX4_16, VX4evo_17, VX3evo};  ///< models 10, 11 and 14
+inline constexpr ModelSet vxkFamily = {Corvina, VXK_20};            ///< models 12 and 13
 
-// Media.
-/// 0 to 6
+// What carries the media, and what stands beside it.
+/// Models 0 to 6. The legacy motion unit runs the washer, which cleans the belt.
 inline constexpr ModelSet withLegacyWasher = {VXK, ZO6, VXK2, VXKevo, VX5evo, ZO6evo, ZE7};
-/// 0 to 6, 12, 13
+/// Models 0 to 6, 12 and 13.
 inline constexpr ModelSet withWasher = withLegacyWasher | vxkFamily;
-/// 0 to 2, 4 to 6: the belt can be coated with glue.
+/// Models 0 to 2 and 4 to 6. Their belt can be coated with glue.
 inline constexpr ModelSet withGlueApplication = withLegacyWasher - ModelSet{VXKevo};
-/// 7 to 11, 14
+/// Models 7 to 11 and 14. A plate holds the media by vacuum.
 inline constexpr ModelSet withVacuumPlate = {VX4, VX3, VX4x, VX4_16, VX4evo_17, VX3evo};
-/// 8, 10, 11, 14: the program runs the unwinder and the winder by their dancers.
+/// Models 8, 10, 11 and 14. The program runs their unwinder and winder by the dancers.
 inline constexpr ModelSet withRollControl = vx3Family | vx4Family;
-/// 3 to 6, 12, 13
+/// Models 3 to 6, 12 and 13.
 inline constexpr ModelSet withFoldSensors = ModelSet{VXKevo, VX5evo, ZO6evo, ZE7} | vxkFamily;
-/// 7 to 9
+/// Models 7 to 9. The panel has no button that feeds their media in reverse. Only the arrow up moves it back.
 inline constexpr ModelSet withoutReverseFeed = {VX4, VX3, VX4x};
-/// 3, 5, 6: the motion unit of the kind "Motion3", with roll modes and a wiper that tells its end.
+/// Models 3, 5 and 6. Their legacy motion unit is of the kind "Motion3". This unit tells when the wiper is at
+/// its end. It also runs a moving roll that has modes: the roll swings to and fro, or follows the belt.
 inline constexpr ModelSet withMotion3Unit = {VXKevo, ZO6evo, ZE7};
-/// 0 to 2, 4: the moving roll has no modes, it is on or off.
+/// Models 0 to 2 and 4. Their moving roll has no modes: it is only on or off.
 inline constexpr ModelSet withPlainMovingRoll = withLegacyWasher - withMotion3Unit;
 
 // Carriage, capping and wiper.
-/// 0 to 2: the capping rises to the heads. On the others the carriage is lowered onto it.
+/// Models 0 to 2. Their capping rises to the heads. On all other models the heads are lowered onto the
+/// capping.
 inline constexpr ModelSet withLegacyCapping = {VXK, ZO6, VXK2};
-/// 3 to 7, 9: the motion unit tells when the wiper is at its start.
+/// Models 3 to 7 and 9. Their legacy motion unit tells when the wiper is at its start.
 inline constexpr ModelSet withLegacyWiper = legacyFamily - withLegacyCapping;
-/// 4, 7, 9: the wiper has no end position of its own.
+/// Models 4, 7 and 9. Their wiper knows only two positions: the start and the end of the stroke that wipes.
+/// At the end it is also down, out of the carriage's way.
 inline constexpr ModelSet withTwoPositionWiper = withLegacyWiper - withMotion3Unit;
-/// 10 to 14
+/// Models 10 to 14. Their wiper has a board and so a driver of its own.
 inline constexpr ModelSet withWiperDriver = vx4Family | vxkFamily;
-/// 0 to 3, 5, 6
+/// Models 0 to 3, 5 and 6. Switches tell when the heads are at their highest or lowest position.
 inline constexpr ModelSet withZLimitSwitches = withLegacyCapping | withMotion3Unit;
 
 // Ink and heads.
-/// 8, 10 to 14: the program itself controls the ink's pressure, through the pressure unit.
+/// Models 8 and 10 to 14. The program itself controls the ink's pressure, through the pressure unit (PMU).
 inline constexpr ModelSet withPmu = vx3Family | vx4Family | vxkFamily;
-/// 4, 7, 10, 14
+/// Models 4, 7, 10 and 14.
 inline constexpr ModelSet withTwoColoursPerHead = {VX5evo, VX4, VX4_16, VX3evo};
-/// 4, 7, 8, 10, 14: two colours share a head, on the VX3 four. Such heads have no voltage trims.
+/// Models 4, 7, 8, 10 and 14. Two colours share a head, on the VX3 even four. Such heads have no trims, which
+/// are voltages inside a head that can be set one by one.
 inline constexpr ModelSet withSharedHeads = withTwoColoursPerHead | vx3Family;
 
-/// Each model has one configuration, and a plate or a washer, which the panel shows in any case.
+/// Returns true when the model belongs to exactly one family, and has a vacuum plate or a washer. The buttons
+/// of these two stand in the panel's strip of units, which must not be empty.
 constexpr bool IsComplete(const ModelRow& row) {
   const auto isIn = [&](ModelSet set) { return set.Contains(row.model); };
   const ModelSet families[] = {legacyFamily, vx3Family, vx4Family, vxkFamily};

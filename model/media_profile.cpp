@@ -27,25 +27,31 @@ constinit MediaProfile CurrentMedia;
 namespace {
 
 constexpr const char* mediaFolder = "Media";
+/// A profile's file holds a record, and behind it the CRC-32 of the record. Sizes and offsets are in bytes.
 constexpr std::size_t recordSize = 104, fileSize = recordSize + sizeof(std::uint32_t);
 constexpr std::size_t widthOffset = 0, headGapOffset = 4, compensationOffset = 8, tensionOffset = 40;
-constexpr std::size_t longestName = 63, mostProfiles = 512;
-constexpr float safeHeadGap = 10;  ///< mm: clear of any media
+constexpr std::size_t longestName = 63;    ///< in bytes; the current name is stored as a parameter's text
+constexpr std::size_t mostProfiles = 512;  ///< in the list from which the operator chooses
+constexpr float safeHeadGap = 10;          ///< mm; keeps the heads clear of any media
 
-/// The record as it was read, for the bytes that belong to no field. Under LockDataFiles.
+/// The record that was read last. Some of its bytes belong to no field, and are written back as they were.
+/// Only used under LockDataFiles.
 std::string loadedRecord(recordSize, '\0');
 
-/// The current profile's path while its file lacks what CurrentMedia holds, since the disk refused it; else
-/// empty. Under LockDataFiles.
+/// The path of the current profile's file while the disk has refused to save CurrentMedia there. Otherwise
+/// empty. Only used under LockDataFiles.
 std::string unsavedPath;
 
+/// Changes `unsavedPath`. The old path then counts as saved and the new one as unsaved. By this a backup
+/// knows that the profile's file lacks the latest values (see IsUnsaved).
 void SetUnsavedPath(std::string path) {
   if (!unsavedPath.empty()) NoteSave(unsavedPath, true);
   if (!path.empty()) NoteSave(path, false);
   unsavedPath = std::move(path);
 }
 
-/// Calls `use` with the offset in the record, the word and the parameter of each field.
+/// Calls `use` for each field of the record, with the field's offset in the record, its word in CurrentMedia
+/// and its parameter. The offsets are in bytes. Only those that other functions need too have a name.
 void ForEachField(const auto& use) {
   use(widthOffset, CurrentMedia.width, Parm("MediaWidth"));
   use(2, CurrentMedia.secondSize, Parm("MediaSecondSize"));
@@ -62,6 +68,7 @@ void ForEachField(const auto& use) {
   use(42, CurrentMedia.uvLamps, Parm("UvLamps"));
 }
 
+/// Returns the number of the type T that stands at `offset` in a record.
 template <class T>
 T Get(std::string_view record, std::size_t offset) {
   T value;
@@ -74,26 +81,32 @@ void Put(std::string& record, std::size_t offset, T value) {
   std::memcpy(&record[offset], &value, sizeof value);
 }
 
+/// Returns a record with the present values of CurrentMedia. To be called under LockDataFiles.
 std::string CurrentRecord() {
   std::string record = loadedRecord;
   ForEachField([&](std::size_t offset, const auto& word, TWFparm&) { Put(record, offset, word.load()); });
   return record;
 }
 
-/// Takes a record whose values have been limited already, as the machine reads the words at any time.
+/// Puts the values of a record into CurrentMedia and its parameters. The record must have gone through
+/// LimitSoundRecord or LimitDamagedRecord before, because the machine may read CurrentMedia at any moment. To
+/// be called under LockDataFiles.
 void MakeCurrent(const std::string& record) {
-  SetUnsavedPath({});
+  SetUnsavedPath({});  // values that could not be saved are replaced now, so none are left to save
   loadedRecord = record;
   ForEachField([&]<class T>(std::size_t offset, plat::Shared<T>& word, TWFparm& parm) {
     word = Get<T>(record, offset);
-    parm.LoadBound();
+    parm.LoadBound();  // the parameter takes the new value over
   });
 }
 
+/// Returns the width over which the machine can print, in mm.
 std::int16_t MachineWidth() {
   return plat::clamp_to_integer<std::int16_t>(Parm("Motion.Carriage.PrintingWidth").GetDouble());
 }
 
+/// Corrects the values with which the machine can't print, in a record that is not damaged. A tension below
+/// 10 %, for example, becomes 50 %.
 void LimitSoundRecord(std::string& record) {
   if (Get<std::uint8_t>(record, tensionOffset) < 10) Put<std::uint8_t>(record, tensionOffset, 50);
   const auto headGap = Get<float>(record, headGapOffset);
@@ -102,17 +115,20 @@ void LimitSoundRecord(std::string& record) {
   Put(record, widthOffset, std::min(Get<std::int16_t>(record, widthOffset), MachineWidth()));
 }
 
+/// Brings each value of a damaged record within the limits of its parameter. The head gap becomes a safe one,
+/// whatever the record says.
 void LimitDamagedRecord(std::string& record) {
   ForEachField([&]<class T>(std::size_t offset, plat::Shared<T>&, const TWFparm& parm) {
     const double value = Get<T>(record, offset);
-    const double held =
+    const double limited =
         std::isnan(value) ? parm.Describe().defaultValue : std::clamp(value, parm.min(), parm.max());
-    Put(record, offset, static_cast<T>(held));
+    Put(record, offset, static_cast<T>(limited));
   });
   Put(record, headGapOffset, safeHeadGap);
 }
 
-/// The file's first bytes, as many as a profile has; none when it does not open.
+/// Returns the first bytes of a profile's file: as many as a sound file has, or all bytes of a shorter file.
+/// Returns nothing when the file can't be opened.
 std::optional<std::string> ReadProfile(std::string_view path) {
   const auto file = plat::FileStream::open(path, "rb");
   if (!file) return std::nullopt;
@@ -121,7 +137,8 @@ std::optional<std::string> ReadProfile(std::string_view path) {
   return bytes;
 }
 
-/// Null for a sound file.
+/// Returns what is wrong with the content of a profile's file, for the operator. Returns null when the
+/// content is sound.
 const char* DamageOf(std::string_view bytes) {
   if (bytes.size() < recordSize) return "Incomplete structure";
   if (bytes.size() < fileSize) return "Missing CRC";
@@ -129,6 +146,7 @@ const char* DamageOf(std::string_view bytes) {
                                                                                              : nullptr;
 }
 
+/// Writes a record and its CRC into a profile's file. Returns false when that fails.
 bool WriteProfile(std::string_view path, std::string record) {
   const std::uint32_t crc = CRC32_Compute(record);
   record.resize(fileSize);
@@ -136,7 +154,8 @@ bool WriteProfile(std::string_view path, std::string record) {
   return plat::make_folder(mediaFolder) && WriteFilter_ReplaceFile(path, record);
 }
 
-/// The names of the files, whatever their number.
+/// Returns the names of all profiles that have a file, also of those for which the operator's list has no
+/// room.
 std::vector<std::string> StoredNames() {
   std::vector<std::string> names;
   for (plat::FileEntry& file : plat::list_files(fmt::format("{}/*", mediaFolder))) {
@@ -149,9 +168,11 @@ bool IsDefault(std::string_view name) {
   return plat::equal_ignoring_case(name, defaultMediaName);
 }
 
-/// Files are found without regard to letter case, but the current name has to be one of the list.
+/// Stores the name of the current profile, with the letter case that it has in the list of profiles. `name`
+/// may have another letter case, because files are found without regard to it.
 void SetCurrentName(std::string_view name) {
   const std::vector<std::string> names = StoredNames();
+  // Two names may differ only in their letter case, so a name that is exactly the same goes first.
   auto stored = std::ranges::find(names, name);
   if (stored == names.end()) {
     stored =
@@ -161,14 +182,17 @@ void SetCurrentName(std::string_view name) {
   if (listed != MEDIA_CurrentName()) Parm("Status.CurrentMediaName").SetFromText(listed);
 }
 
-/// Another profile that is current keeps its values.
+/// Makes the file of the profile "Default". If "Default" is the current profile, CurrentMedia gets its
+/// values; any other current profile keeps its own. Returns false when the file can't be written.
 bool CreateDefault(const std::string& path) {
   TWFlogger::Printf(MainAppLog(), "Creating Default Media File");
   std::string record(recordSize, '\0');
   Put(record, widthOffset, MachineWidth());
-  Put(record, headGapOffset, 1.0F);
+  Put(record, headGapOffset, 1.0F);  // mm
   if (!WriteProfile(path, record)) return false;
   if (IsDefault(MEDIA_CurrentName())) {
+    // The new file holds the tension 0, with which the machine can't print. MEDIA_LoadProfile corrects this
+    // value whenever it reads the file. Here CurrentMedia gets the record directly, so it is corrected first.
     LimitSoundRecord(record);
     MakeCurrent(record);
   }
@@ -194,14 +218,17 @@ bool MEDIA_ProfileExists(std::string_view name) {
 int MEDIA_ScanProfiles(bool upgrade) {
   const std::string defaultPath = *MEDIA_ProfilePath(defaultMediaName);
   auto lock = LockDataFiles();
+  // The current name is set first, because CreateDefault fills CurrentMedia only if "Default" is current.
   if (!MEDIA_ProfileExists(MEDIA_CurrentName())) SetCurrentName(defaultMediaName);
   const bool hasDefault = plat::file_exists(defaultPath) || CreateDefault(defaultPath);
 
   std::vector<std::string> names = StoredNames();
   if (upgrade) {
     for (const std::string& name : names) MEDIA_AppendCrc(*MEDIA_ProfilePath(name));
-    SYS_FlushVolume("C:");
+    SYS_FlushVolume("C:");  // writes what the system still holds in memory for this drive
   }
+  // The list begins with "Default", even if its file could not be made. All other names follow in their
+  // order.
   std::erase_if(names, IsDefault);
   std::ranges::sort(names);
   names.insert(names.begin(), defaultMediaName);
@@ -209,7 +236,7 @@ int MEDIA_ScanProfiles(bool upgrade) {
   Parm("Status.CurrentMediaName")
       .SetChoices(std::make_shared<const std::vector<std::string>>(std::move(names)));
 
-  lock.unlock();
+  lock.unlock();  // no lock may be held while an error is raised
   if (!hasDefault) ReportFailedSave(defaultPath);
   return 0;
 }
@@ -221,20 +248,22 @@ int MEDIA_LoadProfile(std::string_view name) {
   if (!bytes) return -1;
 
   const char* const damage = DamageOf(*bytes);
+  // Values that are missing at the end of a file that is too short stay as they are now.
   std::string record = CurrentRecord();
   bytes->copy(record.data(), recordSize);
   damage ? LimitDamagedRecord(record) : LimitSoundRecord(record);
   MakeCurrent(record);
+  // A file with a wrong CRC becomes the current profile too, but not a file that is too short.
   if (bytes->size() == fileSize) SetCurrentName(name);
-  lock.unlock();
+  lock.unlock();  // no lock may be held while an error is raised or the panel is called
 
   if (damage) {
     if (TheApp) TheApp->RaiseErrorText(errorInvalidData, fmt::format("Media: {}\n{}", name, damage));
     return -1;
   }
-  MEDIA_ScanProfiles(false);
+  MEDIA_ScanProfiles(/*upgrade=*/false);  // the profile may be new, and not yet in the list of profiles
   UI_PostOrRun([] {
-    if (ThePanel) ThePanel->RefreshPages(false);
+    if (ThePanel) ThePanel->RefreshPages(/*timerTick=*/false);
   });
   return 0;
 }
@@ -244,10 +273,11 @@ int MEDIA_SaveProfile(std::string_view name) {
   const auto path = MEDIA_ProfilePath(name);
   auto lock = LockDataFiles();
   const bool isSaved = path && WriteProfile(*path, CurrentRecord());
-  // Only the current profile can be saved again later: CurrentMedia does not keep the values of another.
+  // Only the current profile can be saved again later, because CurrentMedia does not keep the values of any
+  // other profile.
   if (path && name == MEDIA_CurrentName()) SetUnsavedPath(isSaved ? std::string() : *path);
   if (isSaved) return 0;
-  lock.unlock();
+  lock.unlock();  // no lock may be held while an error is raised
   ReportFailedSave(path.value_or(std::string(name)));
   return -1;
 }
@@ -262,11 +292,11 @@ bool MEDIA_RemoveProfile(std::string_view name) {
   if (!path || IsDefault(name)) return false;
   auto lock = LockDataFiles();
   if (plat::remove_file(*path)) {
-    WriteFilter_CommitFile(*path);
+    WriteFilter_CommitFile(*path);  // otherwise a write-protected disk has the file again after a restart
     if (*path == unsavedPath) SetUnsavedPath({});
     return true;
   }
-  lock.unlock();
+  lock.unlock();  // no lock may be held while an error is raised
   ReportFailedSave(*path);
   return false;
 }

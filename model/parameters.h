@@ -5,8 +5,9 @@
 #include "frameworklib/core/parameters/parm.h"
 #include "model/parameter_table.h"
 
-// How code reaches a parameter of the catalogue. The compiler looks the name up, so a slip does not compile,
-// and at run time one pointer is read: fit for the automation cycle. Any thread.
+// By these functions the code reaches a parameter of the catalogue. The compiler looks the name up, so a
+// misspelt name does not compile. At run time only one pointer is read, so the automation cycle may use these
+// functions too. Any thread.
 //
 //   Parm("Motion.Carriage.JogSpeed").GetInt()
 //   Parm("HeadGap").GetDouble()                           the same as Parm(182)
@@ -15,11 +16,14 @@
 //   ParmId("HeadGap")                                     a constant: the id of the control that shows it
 //   constexpr ParmHandle option = "Options.EnableDryer";  for tables and arguments
 //
-// Where a row is bound to a word that the machine writes too, read the word: the parameter follows it late.
-// TWFparm::FindByName and GetById are for names and ids that come from outside.
+// Some parameters are bound to a word that the machine's code writes as well. Read such a word itself and not
+// its parameter, because the parameter takes over a new value of the word only later.
+//
+// TWFparm::FindByName and GetById are for names and ids that come from outside the program.
 
-/// Makes the catalogue's parameters, for the model in ModelIndex, and owns them. There is one at a time; it
-/// is made before the first TWFparm::Load and outlives the threads that use parameters.
+/// Makes all parameters of the catalogue, as they are for this machine's model (ModelIndex), and owns them.
+/// Only one such object may exist at a time. It has to be made before the first TWFparm::Load, and to outlive
+/// the threads that use parameters.
 class ParameterCatalogue {
  public:
   ParameterCatalogue();
@@ -31,34 +35,41 @@ class ParameterCatalogue {
 
 namespace catalogue {
 
+/// The most columns and rows of heads that a machine can have, and the number of voltage trims of each head.
 inline constexpr int headColumns = 8, headRows = 8, headTrims = 4;
 
-/// A parameter's slot is its id. Those without one follow, in the order of their rows.
+/// All ids of parameters are below this number.
 inline constexpr int idEnd = 2048;
+/// The size of the table `slots`. A parameter's slot has the number of its id. From idEnd on there is one
+/// more slot for each row of the catalogue, which is used only if the row's parameter has no id.
 inline constexpr int slotCount = idEnd + std::size(numberRows) + std::size(choiceRows) + std::size(textRows);
-/// All null while there is no ParameterCatalogue.
+/// The parameters by their slots. All are null while there is no ParameterCatalogue.
 extern TWFparm* slots[slotCount];
 
-/// For a use without a catalogue or beyond the end of a run, which is a fault of the caller: stops a debug
-/// build; else logs it, the first time, and gives TWFparm::Null.
+/// Returns TWFparm::Null, for a caller who has asked for a parameter that does not exist: there is no
+/// ParameterCatalogue, or an index is out of range. That is a fault in the code, so a debug build stops here.
+/// Any other build logs the first such fault. `firstSlot` is the slot of the parameter, or of the first
+/// one in a run of equal parameters.
 [[gnu::cold]] TWFparm& Missing(int firstSlot);
 
-// Never defined. The compiler names one of these when it refuses a handle.
+// These functions exist only for the compiler's messages. When a handle is wrong, the compiler refuses the
+// call of one of them, and so names what is wrong.
 void NoSuchParameterInTheCatalogue();
 void WrongNumberOfIndexesForThisParameter();
 void ThisParameterHasNoId();
 
-/// Where a row's parameters are.
+/// Where the parameters of one row of the catalogue are.
 struct Place {
-  int slot = 0;  ///< of the first
-  int count = 0;
+  int slot = 0;   ///< the slot of the row's first parameter
+  int count = 0;  ///< how many parameters the row has, in consecutive slots
   const char* name = "";
 };
 
-/// The row of that name or, without a name, the row that holds that id.
+/// Returns the place of the row with this name. When `name` is null, returns the place of the row to which
+/// the id belongs. Does not compile when there is no such row.
 consteval Place Find(const char* name, int id) {
   Place place;
-  int spareSlot = idEnd;
+  int spareSlot = idEnd;  // the slot of the present row if its parameter has no id
   const auto search = [&](const auto& rows) {
     for (const auto& row : rows) {
       // With the builtin the compiler is many times faster than with std::string_view.
@@ -70,24 +81,30 @@ consteval Place Find(const char* name, int id) {
     }
     return false;
   };
-  if (!(name || id != 0) || !(search(numberRows) || search(choiceRows) || search(textRows))) {
+  // The id 0 stands for a parameter without an id, so it finds none.
+  const bool canBeFound = name || id != 0;
+  if (!canBeFound || !(search(numberRows) || search(choiceRows) || search(textRows))) {
     NoSuchParameterInTheCatalogue();
   }
   return place;
 }
 
+/// Returns how many indexes a parameter's name asks for: one for each "%d".
 constexpr int IndexesOf(const char* name) {
   int count = 0;
   for (; *name != 0; ++name) count += *name == '%';
   return count;
 }
 
-/// A parameter, or with `Indexes` a run of them, that the compiler has found in the catalogue.
+/// A parameter that the compiler has found in the catalogue, or a run of equal parameters. `Indexes` tells
+/// how many numbers choose one parameter of the run, such as 2 for a head's column and row. It is 0 for a
+/// single parameter.
 template <int Indexes>
 class Handle {
  public:
   consteval Handle(const char* name) : Handle(Find(name, 0)) {}
-  /// A handle to a run takes the run's first id. One without indexes takes any id, for that one parameter.
+  /// Finds a parameter by its id. A handle without indexes takes any id, also that of a single parameter in a
+  /// run. A handle to a run takes only the first id of the run.
   consteval Handle(int id) : slot_(id), count_(1) {
     const Place place = Find(nullptr, id);
     if (Indexes == 0) return;
@@ -95,12 +112,12 @@ class Handle {
     *this = Handle(place);
   }
 
-  /// The parameter at that place in the run.
+  /// Returns the parameter at this place in the run. The first parameter has the place 0.
   [[nodiscard]] TWFparm& At(int offset) const {
     TWFparm* const parm = offset >= 0 && offset < count_ ? slots[slot_ + offset] : nullptr;
     return parm ? *parm : Missing(slot_);
   }
-  /// The id of the first parameter; 0 when it has none.
+  /// Returns the id of the parameter, or of the first one in a run. Returns 0 when there is no id.
   [[nodiscard]] constexpr int id() const { return slot_ < idEnd ? slot_ : 0; }
 
  private:
@@ -111,18 +128,19 @@ class Handle {
   int slot_, count_;
 };
 
-/// The place of part `inner` of element `outer` in a run whose elements have `size` parts each. Negative when
-/// there is no such part.
+/// Two indexes choose one parameter of a run. Returns the parameter's place in the run. For each value of
+/// `outer` the run has `size` parameters, of which `inner` chooses one. An index that is out of range gives a
+/// place outside the run, which Handle::At refuses.
 constexpr int Offset(int outer, int inner, int size) {
   return inner >= 0 && inner < size ? outer * size + inner : -1;
 }
 
 }  // namespace catalogue
 
-using ParmHandle = catalogue::Handle<0>;
-using ColourParmHandle = catalogue::Handle<1>;  ///< one for each colour, or for each speed class
-using HeadParmHandle = catalogue::Handle<2>;
-using TrimParmHandle = catalogue::Handle<3>;
+using ParmHandle = catalogue::Handle<0>;        ///< a single parameter
+using ColourParmHandle = catalogue::Handle<1>;  ///< a parameter for each colour, or for each speed class
+using HeadParmHandle = catalogue::Handle<2>;    ///< a parameter for each head
+using TrimParmHandle = catalogue::Handle<3>;    ///< a parameter for each voltage trim of each head
 
 [[nodiscard]] inline TWFparm& Parm(ParmHandle handle) {
   return handle.At(0);
@@ -138,7 +156,8 @@ using TrimParmHandle = catalogue::Handle<3>;
   return handle.At(catalogue::Offset(head, trim, catalogue::headTrims));
 }
 
-/// The id of a parameter, or the first of a run, which is also that of the control that shows it.
+/// Returns the id of a parameter, or the first id of a run. The control that shows the parameter has the same
+/// id. Does not compile for a parameter without an id.
 [[nodiscard]] consteval int ParmId(const char* name) {
   const int slot = catalogue::Find(name, 0).slot;
   if (slot >= catalogue::idEnd) catalogue::ThisParameterHasNoId();

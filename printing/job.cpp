@@ -21,8 +21,11 @@
 namespace {
 
 constexpr std::int64_t longestWarmingMs = 10 * 60'000;
+/// The text of the error that JobWatch::Require raises when the heads have failed.
 constexpr std::string_view headFailure = "<Head failure!>";
 
+/// Returns true when carriage and heads know their positions, or when the program runs without motion
+/// ("-no_ctrl", "-no_motion").
 bool AxesAreReferenced() {
   return ControlSimulation || MotionOff ||
          (CTRL_GetStatus(StatusCode::xReferenced) != 0 && CTRL_GetStatus(StatusCode::zReferenced) != 0);
@@ -43,8 +46,9 @@ void Job::Run() {
 }
 
 std::optional<std::string_view> Job::Refusal() const {
+  // A dry job runs on a machine without heads ("-no_heads"), so it may begin although no heads are ready.
   if (!HeadsAreReady() && !watch_.IsDry()) return "<Heads not ready>";
-  if (!MovesMachine()) return std::nullopt;
+  if (!MovesMachine()) return std::nullopt;  // a connection test needs only the heads
   const bool isUp = MachineState == MachineStateCode::ready || MachineState == MachineStateCode::maintenance;
   if (!isUp || Plotter.emergencyHalt != 0 || ErrorEvent().is_set()) return "<Machine not ready>";
   if (!AxesAreReferenced() || CTRL_NeedsHoming() || CTRL_HasLostWiper()) return "<Initialization required>";
@@ -56,19 +60,25 @@ std::optional<std::string_view> Job::Refusal() const {
 
 void Job::Print() {
   account_.Open(order_, plan_);
+  // A fold from before the job must not keep the heads from the capping at the job's end.
   FoldDetectedLatch = false;
+  // The tasks that control the rolls read these two words during the job. The second one is how far the belt
+  // moves for an advance, with the feeding compensation of the media profile.
   CurrentJob.mediaPresentAtStart = Plotter.media.present != 0;
   CurrentJob.firstAdvance = YCounts(CompensatedAdvance(plan_.advance));
-  PRINT_ComputeAutoCleaningInterval();
+  PRINT_ComputeAutoCleaningInterval();  // reads how often `care_` has to clean the heads
 
   const bool isPrinted = StartHeads() && AwaitSwathe() && WarmHeads() && AwaitRemoteMode() && PrintSwathes();
 
+  // RunOut feeds the finished print on. The job ends here, whether this feed succeeds or not.
   if (isPrinted) (void)motion_.RunOut();
-  // From here on nothing resumes the job.
+  // The job does not print any more. So belt and rolls go back to the operator even before the heads are
+  // capped.
   motion_.GiveBack();
   StopHeads();
   motion_.Park();
-  motion_.SwitchOff();
+  motion_.SwitchOff();  // switches off what the job has switched on, such as the UV lamps
+  // After an error or an emergency the operator owns the machine until he presses "play" again.
   if (watch_.Reason() >= JobWatch::Stop::error) CTRL_EnterLocalMode();
   account_.Close(Status(isPrinted));
 }
@@ -78,17 +88,21 @@ bool Job::StartHeads() {
                        .dotSize = order_.dotSize,
                        .colours = order_.colours,
                        .bidirectionalAlignment = CurrentMedia.bidirectionalAlignment[order_.mode.speedClass]};
+  // When the heads refuse the job, Require ends the job with an error.
   if (!watch_.Require(watch_.IsDry() || HEAD_StartJob(job), headFailure)) return false;
   if (!watch_.Enter(JobStateCode::receiving)) return false;
+  // From here on whoever has ordered the job can send its swathes.
   feed_.Open(plan_.swathes, {.width = plan_.width, .height = plan_.advance}, watch_.IsDry());
   return true;
 }
 
 bool Job::AwaitSwathe() {
-  // A job that prints also takes its pauses while it waits for a swathe, so that the operator can move the
-  // carriage.
+  // A pause can begin while a job that prints waits here. Proceed then gives the machine to the operator
+  // until the pause is over. Before the print the job has not taken the machine yet, so it only looks whether
+  // it may go on.
   while (JobIsPrinting() ? motion_.Proceed() : watch_.GoesOn()) {
-    if (PassSemaphore().wait(JobWatch::pollMs)) return true;
+    // The semaphore counts the swathes that are ready to be printed.
+    if (ReadySwathes().wait(JobWatch::pollMs)) return true;
     if (!watch_.Require(!feed_.HasFailed(), headFailure)) break;
   }
   return false;
@@ -96,7 +110,7 @@ bool Job::AwaitSwathe() {
 
 bool Job::WarmHeads() {
   if (!watch_.Enter(JobStateCode::heating)) return false;
-  if (watch_.IsDry()) return true;
+  if (watch_.IsDry()) return true;  // there are no heads to warm
   if (!watch_.Require(HEAD_ApplyHeaterSetpoints(true), headFailure)) return false;
   const std::int64_t end = plat::ticks_ms() + longestWarmingMs;
   while (!HEAD_AreWarm()) {
@@ -108,14 +122,18 @@ bool Job::WarmHeads() {
 
 bool Job::AwaitRemoteMode() {
   if (!watch_.Enter(JobStateCode::awaitingRemoteMode)) return false;
+  // Remote mode alone is not enough: while a cover is open, for instance, the job may not move the machine.
+  // HasTurn then returns false and ends remote mode, so the operator has to press "play" again.
   while (watch_.GoesOn() && !motion_.HasTurn()) RemoteModeEvent().wait(JobWatch::pollMs);
+  // The wait above also ends when the job has to end. Enter then returns false.
   return watch_.Enter(JobStateCode::printing);
 }
 
-/// The first swathe has been received already.
 bool Job::PrintSwathes() {
+  // The operator can have a test print begin further back on the media, by some advances.
   const bool isTest = order_.kind == PrintOrder::Kind::testPrint;
   if (!motion_.MakeReady(isTest ? Parm("TestStepBack").GetInt() : 0) || !PrintSwathe()) return false;
+  // Print has awaited the first swathe before it had the heads warmed. The others are awaited here.
   for (int swathe = 1; swathe < plan_.swathes; ++swathe) {
     if (!care_.DoWhatIsDue(account_.PrintedLength()) || !AwaitSwathe() || !PrintSwathe()) return false;
   }
@@ -127,6 +145,7 @@ bool Job::PrintSwathe() {
   const auto ink = EndPass();
   if (!ink) return false;
   account_.CountPass(*ink);
+  // A unidirectional job prints only on the way out, so the carriage goes back before the next pass.
   if (!plan_.isBidirectional && !motion_.Return()) return false;
 
   const std::optional<double> advance = motion_.Advance();
@@ -136,6 +155,7 @@ bool Job::PrintSwathe() {
 
 std::optional<std::array<double, inkChannelLimit>> Job::EndPass() {
   const auto ink = watch_.IsDry() ? std::array<double, inkChannelLimit>{} : HEAD_EndPass();
+  // The swathe is printed, so another one can be sent.
   if (watch_.Require(ink.has_value(), headFailure)) feed_.MakeRoom();
   return ink;
 }
@@ -146,23 +166,25 @@ void Job::StopHeads() {
   HEAD_StopPrinting();
 }
 
-/// A job that is aborted when all is printed still counts as completed: only its last feed is cut short.
 PrintJobRecord::Status Job::Status(bool isPrinted) const {
   using enum PrintJobRecord::Status;
   if (watch_.Reason() == JobWatch::Stop::error) return error;
+  // An abort after the last swathe only cuts the feed at the end short. So the job counts as completed.
   return isPrinted && watch_.Reason() != JobWatch::Stop::emergency ? completed : terminatedFromPrinter;
 }
 
 // The heads' connection
 
-/// Sends the heads their swathes at the pace of a print, and moves nothing.
 void Job::TestConnection() {
   const auto swatheMs = plat::clamp_to_integer<std::int64_t>(plan_.swatheSeconds * 1000);
   bool goesOn = StartHeads();
+  // Job control has set PrintedSwathes to 0 before the job.
   while (goesOn && PrintedSwathes < plan_.swathes && AwaitSwathe()) {
+    // The carriage would take this time to print the swathe.
     const std::int64_t end = plat::ticks_ms() + swatheMs;
     while (watch_.GoesOn() && plat::ticks_ms() < end) plat::sleep_ms(JobWatch::pollMs);
     goesOn = watch_.GoesOn() && EndPass().has_value();
+    // A connection test keeps no record, so the swathes are counted here and not by `account_`.
     if (goesOn) PrintedSwathes.fetch_add(1);
   }
   StopHeads();

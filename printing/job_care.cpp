@@ -19,26 +19,30 @@ constinit plat::Shared<bool> BladeCleaningRequest;
 
 namespace {
 
+// How the heads are cleaned during a job. PRINT_ComputeAutoCleaningInterval sets both values.
 plat::Shared<int> autoCleaningKind;    ///< a CleaningKind
-plat::Shared<int> autoCleaningMetres;  ///< 0: never
+plat::Shared<int> autoCleaningMetres;  ///< the printed metres between two cleanings; 0: no cleaning
 
-/// While this object lives, a cleaning takes the colours that are chosen for the automatic cleaning.
-class LentSelection {
+/// Selects the colours of the automatic cleaning for as long as this object lives. A cleaning always takes
+/// the colours that are selected for a cleaning by hand. So these parameters are overwritten, and get the
+/// operator's own choice back afterwards.
+class AutoCleaningSelection {
  public:
-  LentSelection() {
+  AutoCleaningSelection() {
     for (int ink = 0; ink < inkChannelLimit; ++ink) {
-      own_[ink] = Parm("Color%dManualCleaning", ink).GetInt();
+      byHand_[ink] = Parm("Color%dManualCleaning", ink).GetInt();
       Parm("Color%dManualCleaning", ink).SetInt(Parm("Color%dAutoCleaning", ink).GetInt());
     }
   }
-  ~LentSelection() {
-    for (int ink = 0; ink < inkChannelLimit; ++ink) Parm("Color%dManualCleaning", ink).SetInt(own_[ink]);
+  ~AutoCleaningSelection() {
+    for (int ink = 0; ink < inkChannelLimit; ++ink) Parm("Color%dManualCleaning", ink).SetInt(byHand_[ink]);
   }
 
  private:
-  std::array<int, inkChannelLimit> own_{};
+  std::array<int, inkChannelLimit> byHand_{};  ///< what the operator has selected for a cleaning by hand
 };
 
+/// Returns true when at least one colour is selected for the automatic cleaning.
 bool CleansAnyColour() {
   for (int ink = 0; ink < InkChannelCount; ++ink) {
     if (Parm("Color%dAutoCleaning", ink).IsOn()) return true;
@@ -46,29 +50,35 @@ bool CleansAnyColour() {
   return false;
 }
 
+/// Returns how many metres a job prints between two spittings, or 0 when it is not to spit.
 double SpittingMetres() {
   const bool spits =
       Parm("InkSupply.Spitting.globalEnabled").IsOn() && Parm("InkSupply.Spitting.OnPrintEnable").IsOn();
   return spits ? Parm("InkSupply.Spitting.OnPrintSpace").GetDouble() : 0;
 }
 
+/// Has the heads spit, and waits until they have finished. A spitting that takes too long is aborted, which
+/// is no failure. Returns false when the heads have refused the beginning or the abort.
 bool FireNozzles() {
   constexpr int longestMs = 5000, stepMs = 50;
-  if (!TWHC_Spitting(Spitting::start, true)) return false;
+  if (!TWHC_Spitting(Spitting::start, /*whilePrinting=*/true)) return false;
   for (int waited = 0; waited < longestMs; waited += stepMs) {
-    if (TWHC_SpittingStatus()) return true;
+    if (TWHC_SpittingStatus()) return true;  // all heads have finished
     plat::sleep_ms(stepMs);
   }
   return TWHC_Spitting(Spitting::abort);
 }
 
+/// Runs the washer's anti-foam pump for as many seconds as the media profile says. Does not wait for the end.
+/// Does nothing on a UV machine.
 void PulseAntiFoam() {
   if (ModelIs(models::withWasher) && !UvMachine && CurrentMedia.antiFoamDuration != 0) {
-    Plotter.washer.antiFoamPulse = CurrentMedia.antiFoamDuration * 1000;
+    Plotter.washer.antiFoamPulse = CurrentMedia.antiFoamDuration * 1000;  // in ms
   }
 }
 
-/// Only starts the blade's cleaning, which goes on while the job prints.
+/// Starts the cleaning of the washer's blade with the job's mandate. Does not wait for the end, because the
+/// job can print meanwhile.
 void CleanBlade(const TWFmandate& mandate) {
   const TWFmandate::Scope scope(mandate);
   CTRL_CleanWasherBlade();
@@ -78,7 +88,7 @@ void CleanBlade(const TWFmandate& mandate) {
 
 void PRINT_ComputeAutoCleaningInterval() {
   const int choice = Parm("AutoCleaning").GetInt();
-  autoCleaningKind = choice - 1;
+  autoCleaningKind = choice - 1;  // the choice 0 means no cleaning, and the kinds follow in their order
   autoCleaningMetres = choice != 0 ? Parm("AutoCleaningInterval").GetInt() : 0;
 }
 
@@ -89,12 +99,20 @@ bool JobCare::Interval::HasPassed(double metres, double printed) {
 }
 
 bool JobCare::DoWhatIsDue(double printed) {
+  // HasPassed begins the next interval as soon as one has passed, even if no colour is selected for the
+  // automatic cleaning.
   if (cleaning_.HasPassed(autoCleaningMetres, printed) && CleansAnyColour() &&
       !CleanHeads(autoCleaningKind)) {
     return false;
   }
+  // A dry job runs without a connection to the heads, so it cannot have them spit. All else here works
+  // without this connection.
   if (!watch_.IsDry() && spitting_.HasPassed(SpittingMetres(), printed) && !Spit()) return false;
+  // The two "frequencies" below are lengths: so many metres of media lie between two runs of the anti-foam
+  // pump, and between two cleanings of the blade.
   if (antiFoam_.HasPassed(CurrentMedia.antiFoamFrequency, printed)) PulseAntiFoam();
+  // The operator can also ask for a cleaning of the blade by a button. His request is cleared even if the
+  // cleaning is due anyway. Otherwise the blade would be cleaned twice.
   const bool isAskedFor = BladeCleaningRequest.exchange(false);
   if (blade_.HasPassed(Plotter.washer.bladeCleaningFrequency, printed) || isAskedFor)
     CleanBlade(motion_.Mandate());
@@ -103,20 +121,28 @@ bool JobCare::DoWhatIsDue(double printed) {
 
 bool JobCare::CleanHeads(int kind) {
   return motion_.Make("<Heads cleaning failed>", [&] {
-    motion_.GiveBack();  // the cleaning takes minutes
-    // If somebody has paused or aborted the job meanwhile, the machine is his, and no cleaning begins.
+    // The cleaning can take minutes. Meanwhile the job does not need belt and rolls. It takes them again
+    // before its next move.
+    motion_.GiveBack();
+    // GiveBack waits for the axes. If somebody has paused the job meanwhile, Make repeats all this after the
+    // pause. After an abort no cleaning begins.
     if (!watch_.GoesOn() || !motion_.HasTurn()) return false;
-    const LentSelection selection;
-    return WIPING_CleanHeads(kind).has_value();
+    // While this object lives, the colours of the automatic cleaning are selected. Then the operator's own
+    // selection comes back.
+    const AutoCleaningSelection selection;
+    return WIPING_CleanHeads(kind).has_value();  // false when it has failed, or another one runs
   });
 }
 
 bool JobCare::Spit() {
   if (!motion_.LeaveFor(Parm("Motion.Carriage.CappingPosition").GetInt())) return false;
-  // In local mode a cover may have halted the move, though it counts as done, and ink belongs only in the
-  // capping.
+  // Ink may be fired only into the capping. An open cover may have halted the carriage on its way there, even
+  // though the move counts as done. But a cover also ends remote mode, so the heads spit only in remote mode.
+  // In local mode this spitting is left out, and ComeBack waits until the job may go on.
   if (RemoteMode) {
-    SpittingRunning = 1;
+    SpittingRunning = 1;  // the panel shows this
+    // Idle mode tells the controllers of the heads that the heads don't print now. When a step fails, the job
+    // ends, so the heads may then stay in idle mode.
     const bool hasSpat = HEAD_SetIdleMode(true) && FireNozzles() && HEAD_SetIdleMode(false);
     SpittingRunning = 0;
     if (!watch_.Require(hasSpat, "<Head failure!>")) return false;

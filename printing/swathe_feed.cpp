@@ -7,7 +7,7 @@
 #include "printing/status_text.h"
 
 bool SwatheFeed::SendSwathe() {
-  (void)plat::wait_any({&closed_, &room_});
+  (void)plat::wait_any({&closed_, &room_});  // takes one place from `room_`, unless the feed is closed
   const std::scoped_lock lock(sending_);
   if (closed_.is_set() || unsent_ == 0) return false;
   if (!isDry_ && !HEAD_SendSwathe(size_)) {
@@ -16,7 +16,7 @@ bool SwatheFeed::SendSwathe() {
   }
   --unsent_;
   JobAmountReceived.fetch_add(1);
-  PassSemaphore().release();
+  ReadySwathes().release();
   return true;
 }
 
@@ -32,5 +32,5 @@ void SwatheFeed::Open(int swathes, SwatheSize size, bool isDry) {
 void SwatheFeed::Close() {
   const std::scoped_lock lock(sending_);
   closed_.set();
-  PassSemaphore().drain();
+  ReadySwathes().drain();
 }

@@ -27,14 +27,16 @@ std::uint32_t run_process(const std::wstring& command_line) {
 }
 
 std::string path_argument(const std::string& path) {
-  std::error_code names_nothing;
-  const io::Path absolute = std::filesystem::absolute(plat::host_path(path), names_nothing);
-  return names_nothing ? path : absolute.string();
+  // A path on a drive that does not exist has no place on this computer, and is returned as it is.
+  std::error_code has_no_place;
+  const io::Path absolute = std::filesystem::absolute(plat::host_path(path), has_no_place);
+  return has_no_place ? path : absolute.string();
 }
 
 std::vector<std::string> setup_command(const std::string& setup, std::vector<std::string> arguments) {
   arguments.insert(arguments.begin(), path_argument(setup));
   const std::string launcher = plat::setting("setup_launcher");
+  // The launcher comes before the setup, which is then the launcher's first argument.
   if (!launcher.empty()) arguments.insert(arguments.begin(), launcher);
   return arguments;
 }
@@ -65,6 +67,9 @@ DriverUpdateResult update_network_driver(const std::string& device, const std::s
   if (std::ranges::find(*adapters, device, &plat::Adapter::name) == adapters->end()) {
     return failure("Error: device '" + device + "' not found in the list of network devices");
   }
+  // The tool gets only the driver. The adapter's name was needed only for the search above.
+  //
+  // Only the code 0 counts as a success here. Unlike with a setup, even "restart required" is a failure.
   const std::uint32_t code = run_program({"pnputil", "/add-driver", path_argument(driver), "/install"});
   if (code != system_code::success) return failure("Driver for device '" + device + "'" + failure_text(code));
   return {.updated = true};

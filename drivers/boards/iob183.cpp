@@ -24,8 +24,9 @@ constexpr NamedInput axisInputs[] = {
 };
 
 // clang-format off
-/// What the board sends, for the monitors. These rows follow `statusRows`, which are the same for both motor
-/// boards.
+/// What the board sends, for the monitors. These rows follow `statusRows`, which this board has in common
+/// with the IOB196. Object 2 stands here twice, because its first 16 bits, the level sensors, have a heading
+/// of their own.
 constexpr io::Row inputRows[] = {
     io::Bit("STO"),
     io::Skip(2),
@@ -74,19 +75,19 @@ constexpr io::Row outputRows[] = {
 };
 // clang-format on
 
-constexpr auto objectNames = ObjectNames("Spare");
+constexpr auto objectNames = ObjectNames("Spare");  // "Spare" names the axis's object with sub-index 40
 constexpr DeviceObject analogThreshold{0x2011, 16, 2};
-/// These bits of the configuration word are set unless the axis has an `option`. What they do is up to the
-/// board's firmware.
+/// These bits of the configuration word are set when the machine's configuration has left TWFaxis::option at
+/// 0. What they do is up to the board's firmware.
 constexpr int configureWithoutOption = 0b11;
 
 /// Values that each start writes into the board. Each row has an object's index, sub-index and length, and
-/// its value.
+/// its value in the board's own unit.
 constexpr ACC_DEV::SdoWrite defaults[] = {
     {axisIndex, 4, 2, 1},     // operation mode
     {axisIndex, 5, 2, 1250},  // positioning speed
     {axisIndex, 11, 4, 100},  // positioning error window
-    {axisIndex, 28, 1, 55},   // KVal hold
+    {axisIndex, 28, 1, 55},   // KVal hold, which scales the voltage of a motor at rest
 };
 
 /// The sub-codes of errorHomeTimeout, which tell the two time-outs of a homing apart.
@@ -102,7 +103,10 @@ std::shared_ptr<IOB183> IOB183::Create(std::string_view name, int id, std::strin
 
 IOB183::IOB183(std::string_view name, int id, std::string_view address)
     : IobMotorBoard(model, objectNames, name, id, address) {
+  // On this board errorHomeTimeout has two causes: the search has not found the home switch, or the board has
+  // not ended its own homing. The sub-code tells which one it was.
   homeTimeoutSubCode_ = homingNotEnded;
+  // The base class has offered the digital channels already.
   OfferChannels(analogIn, environment_, {.count = 2});
   DescribeIo(statusRows);
   DescribeIo(inputRows);
@@ -114,13 +118,16 @@ bool IOB183::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
       {"ConfigFile", Member<&IOB183::configFile_>},
       {"AI Threshold", Member<&IOB183::analogThreshold_>},
-      {"PowerTimeout", [](IOB183&) {}},  // accepted, but the board has no use for it
+      // The driver has no use for this setting. Without the row the log would call the setting unknown.
+      {"PowerTimeout", [](IOB183&) {}},
   };
   return ConfigureOrIgnore(keys, name, values);
 }
 
 bool IOB183::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
   static constexpr InfoKey keys[] = {
+      // This answer is always an empty text, which stands for no error. The operator learns of an error of
+      // this board when a motion fails with it.
       {infoErrorMessage, [](IOB183&) { return ""; }},
       {infoWarningMessage, Member<&IOB183::Warning>},
       {"D.IN PDO Address", [](IOB183& self) { return self.Inputs().Load(); }},
@@ -131,7 +138,7 @@ bool IOB183::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answ
 }
 
 const char* IOB183::Warning() const {
-  if (status_.IsSet(status::emergency)) return "Driver power missing";
+  if (status_.IsSet(status::hasNoPower)) return "Driver power missing";
   return inputs_.IsSet(ReadyInput()) ? "" : "Motor disabled";
 }
 
@@ -154,10 +161,17 @@ ACC_FIELD IOB183::ReadyInput() const {
 
 int IOB183::SetUp() {
   hasOldReadyInput_ = HasOldFirmware();
+  // This lets a board on the computer's own CAN bus exchange process data. The board still takes settings
+  // after that.
   device->StartNode();
+  // The defaults are written before the dictionary (LoadConfiguration), so the dictionary can replace them.
   device->SendSdoList(defaults);
   if (const int result = LoadConfiguration(); result != initReady) return result;
+  // LoadConfiguration has put the axis's configuration word into `configuration_`. TWFaxis::option is 0 on
+  // machines that do not use this board's motor. Two more bits of the word are set then. What they do is up
+  // to the board's firmware.
   Write(configuration_, configuration_.value | (axes[0].option == 0 ? configureWithoutOption : 0));
+  // With a threshold of 0 the board keeps the one that it has.
   if (analogThreshold_ != 0) Write(analogThreshold, analogThreshold_);
   TakeRampsOfTheBoard();
   return initReady;
@@ -179,7 +193,8 @@ void IOB183::TakeRampsOfTheBoard() {
 // The cycle
 
 void IOB183::ReadProcessData() {
-  // The board sends each of these values as a byte, but an analog channel is a word.
+  // The board sends temperature and humidity as one byte each, but an analog channel is a word. So the driver
+  // copies them into `environment_`, whose first two words are the board's analog channels.
   environment_.Set(ACC_FIELD::Word(0), inputs_.Get(temperature));
   environment_.Set(ACC_FIELD::Word(1), inputs_.Get(humidity));
   ReadAxis(ReadyInput());
@@ -188,7 +203,7 @@ void IOB183::ReadProcessData() {
 }
 
 void IOB183::WorkAtRest() {
-  // Limits are positions, and these mean nothing before the axis is referenced.
+  // Limits are positions, and these mean nothing before the axis has been homed.
   if (axes[0].refDone != 0 && HaveLimitsChanged()) WriteLimits();
 }
 
@@ -204,13 +219,15 @@ void IOB183::RunOwnState() {
     case State::homeInit:
       return InitHome();
     case State::homeSetParms:
+      // The board needs this time to take the values that InitHome has written.
       if (!state_.HasLasted(settleTime)) return;
-      // An axis that is on its home switch already needs no search.
+      // When the axis is on its home switch already, no search is needed.
       return state_.Go(axes[0].homeInput != 0 ? State::homeExecute : State::homeSearchStart);
     case State::homeSearchStart:
-      if (!MayOrder()) return;
+      if (!MayOrder()) return;  // the order waits while the board shows an error
+      // The search is a jog towards the switch, in reverse and at the fast speed of a homing.
       commands_.Set(command::startJog, true);
-      SetSpeed(axes[0].homeValue2, true);
+      SetSpeed(axes[0].homeValue2, /*reverse=*/true);
       return state_.Go(State::homeSearchWait);
     case State::homeSearchWait:
       return SearchHomeSwitch();
@@ -225,30 +242,35 @@ void IOB183::RunOwnState() {
 
 void IOB183::InitHome() {
   const TWFaxis& axis = axes[0];
-  // `homeValue1` is the slow speed of a homing, and `homeValue2` the fast one. The board counts them the
-  // other way round.
+  // `homeValue1` is the slow speed of a homing, and `homeValue2` the fast one. The board numbers its two
+  // speeds the other way round.
   Write(object::homeSpeed1, axis.homeValue2);
   Write(object::homeSpeed2, axis.homeValue1);
   WriteRamps(axis.homeAcc, axis.homeDec);
   commands_.Set(command::run, true);
-  SetSpeed(axis.homeValue2, true);
+  // An axis that is not on its home switch next jogs towards the switch, in reverse and at this speed.
+  SetSpeed(axis.homeValue2, /*reverse=*/true);
   Log(logProgress, "Home");
   state_.Go(State::homeSetParms);
 }
 
 void IOB183::SearchHomeSwitch() {
   if (Executes()) {
-    // The board has begun the jog, so the order can go off. The jog itself runs on until "Stop Jog".
+    // The board has begun the jog, so the driver clears the order. The jog itself runs on until "Stop Jog".
     commands_.Set(command::startJog, false);
   } else if (state_.HasLasted(beginTimeout)) {
-    // Either the jog has not begun in time, or it has ended before the switch was found.
+    // No jog runs. Either it has never begun, or it has ended before the driver has seen the axis on the
+    // switch.
     return Fail("Home Execution Begin Timeout (search phase)", errorHomeNotStarted);
   } else if (commands_.IsSet(command::startJog)) {
-    return;  // the jog has not begun yet, so there is nothing to watch
+    return;  // the jog has not begun yet
   }
+  // The jog has begun by now. Even if it has ended again within `beginTimeout`, it may have brought the axis
+  // onto the switch.
   if (axes[0].homeInput != 0) return StopSearch();
   if (!HasTimedOut()) return;
-  // The error is raised now. The homing ends with it once the jog has stopped.
+  // The axis has not reached the switch within its time-out (TWFaxis::timeout). The error is raised now, and
+  // the homing ends with it once the jog has stopped.
   Log(logFaults, "Home Execution Timeout (Sensor not found)");
   Raise(errorHomeTimeout, switchNotFound);
   StopSearch();
@@ -266,8 +288,10 @@ void IOB183::EndSearch() {
     if (failure_ != 0) return state_.Go(State::homeEnd);  // the search has failed
     if (state_.HasLasted(stopTime)) state_.Go(State::homeExecute);
   } else if (state_.HasLasted(jogEndTimeout)) {
+    // The board has not ended the jog in time.
     if (failure_ == 0) return Fail("Jog Execution End Timeout!", errorJogTimeout);
-    // The search had failed before, so its error is raised already. The order is only taken back.
+    // The search had failed before, and its error is raised already. Fail would raise another one. So the
+    // driver only takes back the jog's order and the motor's power, and ends the homing.
     TakeOrderBack();
     state_.Go(State::homeEnd);
   }

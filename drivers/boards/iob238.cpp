@@ -11,9 +11,11 @@ namespace {
 
 constexpr ACC_FIELD allContacts{0, IOB238::contactCount};
 constexpr int ledBits = 2;
+/// How many variables can be added to the keypad's contacts. A contact also counts as pressed while a
+/// variable that was added to it is not 0. BindAxisOutput ignores any further variable.
 constexpr std::size_t mostExtraInputs = 128;
 
-/// Holds the present state of all contacts, a bit for each.
+/// The board's object that holds the present state of all contacts, a bit for each.
 constexpr DeviceObject contactsObject{0x2011, 1, 4};
 /// Values that each start writes into the board: index, sub-index and length of the object, and its value.
 /// What they set is up to the board's firmware.
@@ -21,13 +23,14 @@ constexpr ACC_DEV::SdoWrite defaults[] = {{0x2011, 40, 1, 5}, {0x2011, 41, 1, 2}
 
 constexpr IobBoard::Model model{.letters = "IOB243", .deviceName = "IO243", .code = 11};
 
-/// What can happen to a contact. The values are bits, because a key can be for several events.
+/// What can happen to a contact. The values are bits, because one setting can be for several events:
+/// "OnChange:" is for press and release.
 enum Event { press = 1, release = 2, longPress = 4 };
-/// A key of SetConfig that gives commands to a contact.
+/// A setting by which SetConfig gives a command to a contact. Its name begins with `prefix`.
 struct EventKey {
   std::string_view prefix;
   int events;
-  bool takesButton = false;  ///< the key may name a button, and is then for both of its contacts
+  bool takesButton = false;  ///< the name may end in a button's number, and then means both of its contacts
 };
 constexpr EventKey eventKeys[] = {
     {"OnPress:", press},
@@ -66,6 +69,8 @@ IOB238::IOB238(std::string_view name, int id) : IobBoard(model, name, id) {}
 IOB238::IOB238(std::string_view name, int id, std::string_view address) : IobBoard(model, name, id, address) {
   device->AddRxPDO(&inputs_);
   device->AddTxPDO(&outputs_);
+  // These are the names for the monitors. The contacts are in the first process-data object that the board
+  // sends, and the LEDs in the first one that it gets.
   DescribeIo(std::array{io::Title("Inputs"), io::Received(1)});
   for (int button = 1; button <= buttonCount; ++button) {
     DescribeIo(std::array{io::Run(2, io::Bit(fmt::format("Button:{}.{{}}", button)))});
@@ -77,22 +82,27 @@ IOB238::IOB238(std::string_view name, int id, std::string_view address) : IobBoa
 // Commands and bindings
 
 bool IOB238::SetConfig(std::string_view name, TWFvalues values) {
+  // "AddInput:" needs a variable, and a setting has only values. So this name works only with BindAxisOutput.
   if (After(addInputPrefix, name)) {
     Log(logAlways, "%s: %s needs a variable: bind it", Name().c_str(), std::string(name).c_str());
     return false;
   }
+  // The name is the prefix of an event, followed by a contact or a button, as in "OnPress:3.1" or
+  // "OnChange:3".
   bool isKnown = false;
   for (const EventKey& key : eventKeys) {
     const auto numbers = After(key.prefix, name);
     if (!numbers) continue;
     isKnown = true;
-    // Without a second number the key means a whole button. Its two contacts are neighbours.
+    // Without a second number the name means a whole button. Its two contacts are neighbours.
     const bool isOfButton = key.takesButton && !numbers->second;
     const auto first = ContactOf(isOfButton ? NumberPair{numbers->first, 1} : numbers);
     if (!first) {
+      // A setting for a contact that does not exist is ignored, like an unknown setting (IgnoreKey).
       Log(logAlways, "%s: no place to set %s", Name().c_str(), std::string(name).c_str());
       return true;
     }
+    // The command is the setting's first value.
     const auto command = keys::Read<int>(values.About(name, logChannel), 0);
     if (!command) return false;
     for (Contact& contact : std::span(contacts_).subspan(*first, isOfButton ? 2 : 1)) {
@@ -134,8 +144,9 @@ std::optional<std::string> IOB238::Identify() {
 
 int IOB238::SetUp() {
   device->SendSdoList(defaults);
-  // The contacts are read once here, so that one that is held since before the start is no new press. The
-  // process data that arrive first can be older than this reading (AreInputsOlderThanTheStart).
+  // The contacts are read once here, so that a contact that is held since before the start is no new press.
+  // The process data that arrive first can be older than this reading. Process ignores such data
+  // (AreInputsOlderThanTheStart).
   const auto word = static_cast<std::uint32_t>(ReadNumber(contactsObject).value_or(0));
   Log(logSteps, "First IN: %X", word);
   firstContacts_ = allContacts.Of(word);
@@ -149,17 +160,24 @@ void IOB238::Process() {
   for (int i = 0; i < buttonCount; ++i) {
     if (leds_[i] != nullptr) outputs_.Set({ledBits * i, ledBits}, *leds_[i]);
   }
-  // The variables' keys have to be asked in every cycle (HeldKey), even if the inputs don't count yet.
+  // A contact also counts as pressed while a variable that was added to it is set, such as that of another
+  // unit's key. PressedContacts has to be called in every cycle for that, even while its result does not
+  // count yet. While the variable is 0, each call takes a new mandate for its next press (HeldKey). Otherwise
+  // a stop that comes in this time would keep that press from counting.
   const std::uint64_t pressed = PressedContacts();
   if (AreInputsOlderThanTheStart()) return;
 
+  // WatchLongPress comes before Change, so that the command of a short press is posted before the command of
+  // its release.
   if (held_) WatchLongPress(pressed);
+  // `states_` has the contacts that counted as pressed in the last cycle.
   const std::uint64_t changed = pressed ^ states_.Load();
   for (int contact = 0; changed >> contact != 0; ++contact) {
     if ((changed >> contact & 1) != 0) Change(contact, (pressed >> contact & 1) != 0);
   }
-  // While a print job has the machine, a press can't become a long one. Otherwise a key that is held until
-  // the job pauses would begin something in the pause.
+  // OperatorMayFeed is false while a print job has the machine or is to get it. The driver then forgets a
+  // press that may become a long one, and posts neither its short nor its long command. Otherwise a key that
+  // was pressed just before a pause of the job could begin something in the pause.
   if (!OperatorMayFeed()) held_.reset();
 }
 
@@ -178,7 +196,12 @@ bool IOB238::AreInputsOlderThanTheStart() {
 std::uint64_t IOB238::PressedContacts() {
   std::uint64_t pressed = inputs_.Load() & allContacts.Mask();
   for (ExtraInput& input : extraInputs_) {
-    if (input.key.Moves(*input.variable != 0, false)) pressed |= std::uint64_t{1} << input.contact;
+    // While a variable is set, its contact counts as pressed. But a variable that is set when a stop comes,
+    // such as the opening of a cover, has to become 0 first: until then MayMove returns false. MayMove is not
+    // told that a cover is still open (`isHalted`), because a contact moves nothing by itself. Whoever moves
+    // an axis for the contact has to look for an open cover himself.
+    if (input.key.MayMove(*input.variable != 0, /*isHalted=*/false))
+      pressed |= std::uint64_t{1} << input.contact;
   }
   return pressed;
 }
@@ -190,9 +213,11 @@ void IOB238::WatchLongPress(std::uint64_t pressed) {
   if (!isReleased && !holdTimer_.Tick(longPressMs)) return;
   const Contact& contact = contacts_[*held_];
   held_.reset();
-  // The command is for the press, so it has the mandate of that moment. A stop since then has ended it.
+  // The command belongs to the press, so it gets the mandate of the moment when the contact was pressed. A
+  // stop since then has ended this mandate.
   const TWFmandate::Scope scope(pressMandate_);
-  Post(isReleased ? contact.onPress : *contact.onLongPress, true);
+  // Both commands tell of a press, although the contact is already released after a short one.
+  Post(isReleased ? contact.onPress : *contact.onLongPress, /*isPressed=*/true);
 }
 
 void IOB238::Change(int contact, bool isPressed) {

@@ -9,12 +9,13 @@ using namespace motor_board;
 
 namespace {
 
-/// Times in ms. `defaultTimeout` is for a whole motion. A jog is ordered `jogEnableTime` after the motor has
-/// got its power, and has to begin within `jogBeginTimeout`.
+/// Times in ms. `defaultTimeout` is how long a homing or move may stay in one state, unless the machine's
+/// configuration sets another time. A jog is ordered `jogEnableTime` after the motor has got its power, and
+/// has to begin within `jogBeginTimeout`.
 constexpr int defaultTimeout = 45'000, jogEnableTime = 5, jogBeginTimeout = 250;
 /// The longest time in ms until the board has seen a command and shows what follows from it.
 constexpr int longestReaction = 100;
-/// The longest time in ms until "Execute" goes off after the end of an order.
+/// The longest time in ms for which the board still shows "Execute" after the end of an order.
 constexpr int longestEnding = 250;
 
 constexpr std::string_view stateNames =
@@ -42,7 +43,8 @@ constexpr std::string_view stateNames =
 }
 
 constexpr int invalidParameter = 8;
-/// The errors that the board can show. The sub-codes are the board's own numbers.
+/// The errors that the board can show. The sub-codes are the board's own numbers, and "$u" stands for the
+/// driver's name. At a limit of the axis the error's box has a button with which the operator can go on.
 constexpr TWFerrorRow errorRows[] = {
     {1, "$u|<Limit switch reached>", errorContinueButton},
     {2, "$u|<Limit switch reached>", errorContinueButton},
@@ -78,18 +80,21 @@ IobMotorBoard::IobMotorBoard(const Model& model, std::span<const TWFsdoName> obj
   axes[0].timeout = defaultTimeout;
   device->AddRxPDO(&status_);
   device->AddRxPDO(&inputs_);
-  // The board has a third object, which no driver reads.
+  // The board also sends a third object, which no driver reads. It is received all the same, so the log of
+  // the process data can show it.
   device->AddRxPDO(nullptr, 0, ACC_RXPDO::latestValue);
   device->AddTxPDO(&commands_);
   device->AddTxPDO(&outputs_);
   OfferChannels(digitalIn, inputs_);
   OfferChannels(digitalOut, outputs_);
+  // "ccr" is the extension of the file into which these objects can be dumped.
   AddSdoTable(objectNames, "ccr");
   RegisterErrors("$u|<Driver error>", errorRows);
 }
 
 int IobMotorBoard::LoadConfiguration() {
-  constexpr int withoutDictionary = 0x2800;  // the configuration word when there is no dictionary
+  // The configuration word when there is no dictionary. What its two bits set is up to the board's firmware.
+  constexpr int withoutDictionary = 0x2800;
   if (const int result = DownloadConfigFile(); result != initReady) return result;
   const auto word = configFile_.empty() ? withoutDictionary : ReadNumber(object::configuration);
   configuration_.value = word.value_or(0);
@@ -102,7 +107,7 @@ void IobMotorBoard::ReadAxis(ACC_FIELD ready) {
   TWFaxis& axis = axes[0];
   axis.position = static_cast<std::int32_t>(status_.Get(status::encoder));
   axis.refDone = status_.IsSet(status::refDone);
-  axis.emergency = status_.IsSet(status::emergency);
+  axis.emergency = status_.IsSet(status::hasNoPower);  // `emergency` means that the motor has no power
   axis.ready = inputs_.IsSet(ready);
   axis.haltInput = !inputs_.IsSet(ready);  // a motor that is not ready counts as halted
   axis.homeInput = inputs_.IsSet(input::home);
@@ -112,10 +117,14 @@ void IobMotorBoard::Process() {
   BeginCycle();
   if (Logs(logWords)) LogChangedWords();
   commands_.Set(command::unlockBrake, axes[0].unlockBrake != 0);
+  // A request that only sets the encoder leaves the axis in the state `idle`. ServeOwnRequest returns true
+  // while the board carries out such a request, and no other request may begin then.
   if (state_.Is(State::idle) && !ServeOwnRequest()) RunIdle();
-  // This comes before the work of the state, so that a motion that is called off gives no further order.
+  // FollowWithdrawal comes before RunState, so that a motion that is called off gives no further order.
   FollowWithdrawal();
   RunState();
+  // RunState may have cleared the whole command word, and with it the bit that resets the board's error. So
+  // this bit is set last.
   AcknowledgeError();
 }
 
@@ -130,20 +139,23 @@ void IobMotorBoard::LogChangedWords() {
 }
 
 void IobMotorBoard::RunIdle() {
+  // After a motion HasLasted first tells how long the board has had to end its last order. Once the axis
+  // stands and nothing is asked of it, each cycle starts the time anew (ResetTimer below). From then on
+  // HasLasted tells how long a new request has been waiting.
+
   // The board may not have seen yet that its last order was taken back, and could still begin it. So the axis
   // counts as standing only after the board has had the time to see that.
   if (isTakenBack_ && state_.HasLasted(longestReaction)) isTakenBack_ = false;
   const bool stands = !isTakenBack_ && !Executes();
-  // The board still carries out an order whose request is over. Nobody else would end it, so the motor loses
-  // its power.
+  // A board that still shows "Execute" after `longestEnding` may go on with an order whose request has ended,
+  // for example with an error. Nobody else would stop the motor then, so the motor loses its power.
   if (Executes() && state_.HasLasted(longestEnding)) commands_.Set(command::run, false);
 
   const std::optional<Request> next = NextRequest(0);
-  // A request that a stop has overtaken ends without an error box.
+  // A request that was made before the last stop does not begin. It fails, but without an error box.
   if (next && HasBeenStopped(*next)) return Finish(0, next->ticket, NotStarted(next->motion));
   if (next) return stands && !status_.IsSet(status::error) ? Begin(*next) : KeepWaiting(*next);
 
-  // The timer tells how long the axis has not been standing.
   if (stands) state_.ResetTimer();
   WorkAtRest();
   const bool power = axes[0].power != 0;
@@ -152,12 +164,15 @@ void IobMotorBoard::RunIdle() {
 }
 
 void IobMotorBoard::KeepWaiting(const Request& next) {
-  // The board has this time to end its last order, or to drop its last error.
+  // The board gets as much time as for the end of a jog, whatever its last order was. In this time it has to
+  // end the order and to reset its last error.
   if (!state_.HasLasted(jogEndTimeout)) return;
-  // The error stays. The new motion begins all the same, and then fails with this error (MayOrder).
+  // If the board carries out no order any more, only its error is left. The new motion begins all the same.
+  // It fails with this error before its first order (MayOrder), so the operator is told what is wrong.
   if (!Executes()) return Begin(next);
   Log(logFaults, "The board does not end its last motion");
-  // The error that is stored here becomes the result of the request.
+  // SetError raises the error and also stores it for the axis. Finish takes the stored error as the result of
+  // the request.
   SetError(NotStarted(next.motion));
   Finish(0, next.ticket);
 }
@@ -211,6 +226,8 @@ void IobMotorBoard::RunState() {
     case State::moveInit:
       return InitMove();
     case State::moveWaitPower:
+      // InitMove has given the motor its power in an earlier cycle. The order follows now, unless the board
+      // still shows an error.
       if (!MayOrder()) return;
       commands_.Set(request_.mode == moveAbsolute ? command::absolute : command::relative, true);
       return state_.Go(State::moveStart);
@@ -230,7 +247,9 @@ void IobMotorBoard::RunState() {
 void IobMotorBoard::FollowWithdrawal() {
   using enum State;
   // In the states `endings` there is nothing left to break off. In the states `underWay` the board has begun
-  // the motion, so a stop no longer takes the order back.
+  // the motion. This function then does not look for stops, because machine control decides whether a stop
+  // halts this axis. To halt the axis, machine control gives up the request (TWFdrv::Abandon), and this
+  // function then ends the homing or move.
   constexpr State endings[] = {idle, homeEnd, jogEnd, moveEnd, moveResetEncoder};
   constexpr State underWay[] = {homeWaitEnd, jogWaitRelease, jogWaitEnd, moveWait};
   const auto isOneOf = [&](std::span<const State> states) {
@@ -239,17 +258,20 @@ void IobMotorBoard::FollowWithdrawal() {
   if (isOneOf(endings)) return;
   const Request newest = CurrentRequest(0, request_.motion);
   const bool isStillAsked = newest.on && newest.ticket == request_.ticket;
+  // `failure_` becomes the result of the request. Unlike in FailWith, it is not raised as an error.
   if (!isOneOf(underWay) && HasBeenStopped(request_)) {
+    // A stop has come before the board has begun the motion.
     failure_ = NotStarted(request_.motion);
   } else if (request_.motion == TWFmotion::jog || isStillAsked) {
-    return;  // the states of a jog watch its request themselves
+    return;  // the motion goes on; the states of a jog notice themselves when its request ends
   } else if (newest.on) {
-    // The older request gets no result of its own: whoever waits for it shares the result of the newer
-    // request.
+    // A newer homing or move takes the place of this one, and begins from the state `idle`. The older request
+    // gets no result of its own: whoever waits for it shares the result of the newer request.
     TakeOrderBack();
     return state_.Go(State::idle);
   } else {
-    // Whoever waited for the motion has given it up (TWFdrv::Abandon).
+    // Whoever waited for the motion has given it up (TWFdrv::Abandon). Such a request always ends with the
+    // error of a time-out, whatever the reason was.
     failure_ = request_.motion == TWFmotion::home ? errorHomeTimeout : errorMoveTimeout;
   }
   TakeOrderBack();
@@ -271,6 +293,7 @@ bool IobMotorBoard::HaveLimitsChanged() const {
 void IobMotorBoard::WriteLimits() {
   WriteIfChanged(minimum_, axes[0].minPosition);
   WriteIfChanged(maximum_, axes[0].maxPosition);
+  // Equal limits mean that there are none, so the board is told to ignore them.
   const std::int64_t others = configuration_.value & ~configureLimits;
   WriteIfChanged(configuration_, others | (minimum_.value != maximum_.value ? configureLimits : 0));
 }
@@ -279,7 +302,8 @@ void IobMotorBoard::WriteLimits() {
 
 void IobMotorBoard::ExecuteHome() {
   if (!MayOrder()) return;
-  // This also takes off the "Stop Jog" of a search that came before.
+  // This also clears "Stop Jog". That order is still on when the driver has first jogged the axis to its home
+  // switch (IOB183).
   commands_.Set(command::motions, 0);
   commands_.Set(command::home, true);
   state_.Go(State::homeWaitExec);
@@ -299,10 +323,13 @@ void IobMotorBoard::WaitForHomeEnd() {
 
 void IobMotorBoard::EndHome() {
   if (failure_ == 0 && !status_.IsSet(status::refDone)) {
-    // The board may show a moment later that the axis is referenced.
+    // The board may show up to `settleTime` after the homing that the axis is referenced. The text " (2)"
+    // tells in the log that the board had already begun the homing when it showed an error.
     if (FailOnBoardError(" (2)") || !state_.HasLasted(settleTime)) return;
+    // With `failure_` set, the next call of this function ends the homing.
     return Fail("Home Execution ended without a reference", errorHomeNotExecuted);
   }
+  // This line is also logged after a failed homing.
   Log(logProgress, "Home Execution Done");
   ClearCommands();
   End();
@@ -314,9 +341,11 @@ void IobMotorBoard::StartJog() {
   const TWFaxis& axis = axes[0];
   const bool isReverse = axis.jogDirection == directionReverse;
   WriteRamps(axis.jogAcc, axis.jogDec);
-  // A jog lasts until it is released. So whoever waits for it is let go now and not at its end.
-  Signal(0, request_.ticket);
+  // A jog lasts until it is released. So whoever has asked for it waits only for its beginning, and is let go
+  // now.
+  LetWaitersGo(0, request_.ticket);
   Log(logProgress, "%s Jog Request Speed=%d", isReverse ? "Negative" : "Positive", axis.jogSpeed.load());
+  // The motor gets its power now. The order to jog follows a moment later (OrderJog).
   SetRunAlone();
   SetSpeed(axis.jogSpeed, isReverse);
 
@@ -330,10 +359,14 @@ void IobMotorBoard::StartJog() {
 
 void IobMotorBoard::OrderJog() {
   if (!MayOrder()) {
-    // The key may be released while the board still shows its old error.
+    // The board still shows its old error, and may take up to `longestReaction` to reset it. A jog that is
+    // released during this wait ends before it has begun.
     if (!CurrentRequest(0, TWFmotion::jog).on) state_.Go(State::jogEnd);
     return;
   }
+  // Without such a wait the order follows StartJog after a few milliseconds. A jog that was released in this
+  // short time is ordered all the same, so even a very short touch moves the axis a little. WaitForJogRelease
+  // then ends the jog.
   commands_.Set(command::startJog, true);
   state_.Go(State::jogWaitExec);
 }
@@ -345,18 +378,20 @@ void IobMotorBoard::WaitForJogBegin() {
 }
 
 void IobMotorBoard::WaitForJogRelease() {
-  // After an error in a jog the motor loses its power as well.
+  // After an error in a running jog the whole command word is cleared, so the motor loses its power at once.
   if (FailOnBoardError()) return commands_.Set(command::word, 0);
   const Request current = CurrentRequest(0, TWFmotion::jog);
   // The board cannot turn round in a jog. So a newer request for the other direction ends this jog, and then
-  // begins as the next one.
+  // begins as the next one. The bit `reverse` still has the direction of the running jog.
   const bool isTurned = current.ticket != request_.ticket &&
                         (axes[0].jogDirection == directionReverse) != commands_.IsSet(command::reverse);
   if (current.on && !isTurned) {
-    // A newer request for the same direction takes over the running jog.
-    if (std::exchange(request_, current).ticket != current.ticket) Signal(0, current.ticket);
+    // A newer request for the same direction takes over the running jog, which keeps its speed. Whoever waits
+    // for the newer request is let go, because its jog runs already.
+    if (std::exchange(request_, current).ticket != current.ticket) LetWaitersGo(0, current.ticket);
     return;
   }
+  // The motor keeps its power while the board ends the jog.
   SetRunAlone();
   commands_.Set(command::stopJog, true);
   state_.Go(State::jogWaitEnd);
@@ -374,10 +409,11 @@ void IobMotorBoard::InitMove() {
   const bool isAbsolute = request_.mode == moveAbsolute;
   Log(logProgress, "%s Move Request Position=%d Speed=%d Encoder=%d", isAbsolute ? "Absolute" : "Relative",
       request_.target, axis.moveSpeed.load(), axis.position.load());
+  // The positions of an axis mean nothing before its first homing.
   if (isAbsolute && axis.refDone == 0) return FailWith(errorHomeNotExecuted, 0);
   WriteRamps(axis.moveAcc, axis.moveDec);
   commands_.Set(command::run, true);
-  // This also clears `reverse`, which is for jogs.
+  // This also clears the bit `reverse`, which is a part of the speed word and only for jogs.
   commands_.Set(command::speedWord, axis.moveSpeed);
   commands_.Set(command::target, TargetFor(request_));
   state_.Go(State::moveWaitPower);
@@ -386,6 +422,7 @@ void IobMotorBoard::InitMove() {
 void IobMotorBoard::WaitForMoveBegin() {
   if (FailOnBoardError()) return;
   if (Executes()) {
+    // The board has begun the move, so the driver clears the order. The move itself runs on to its target.
     commands_.Set(command::motions, 0);
     return state_.Go(State::moveWait);
   }
@@ -445,10 +482,11 @@ void IobMotorBoard::Raise(TWFdriverError code, int subCode) {
 void IobMotorBoard::FailWith(TWFdriverError code, int subCode) {
   Raise(code, subCode);
   const bool isOrdered = Executes() || commands_.Get(command::motions) != 0;
-  // When the board itself reports the error (errorDriver), it has already ended the motion.
+  // After an error that the driver has found itself, such as a time-out, the board may go on with its order.
+  // So TakeOrderBack also takes the motor's power, and the next request waits until the board has had the
+  // time to see that. An error that the board reports (errorDriver) needs neither: the board has already
+  // ended the motion, and is not told to move again before it has reset its error.
   if (code != errorDriver && isOrdered) TakeOrderBack();
-  // This is sent together with "Reset Error". So once the error is gone, the board has also seen that no
-  // motion is ordered.
   commands_.Set(command::motions, 0);
   GoToEnd();
 }

@@ -6,16 +6,16 @@
 #include "drivers/io_rows.h"
 #include "frameworklib/automation/driver/driver.h"
 
-/// What the process data and the objects of both motor boards have in common.
+/// What the process data and the objects of the two motor boards, IOB183 and IOB196, have in common.
 namespace motor_board {
 
 /// Fields of the first object that the board sends: its status.
 namespace status {
 inline constexpr ACC_FIELD word = ACC_FIELD::Word(0);
-inline constexpr ACC_FIELD execute = ACC_FIELD::Bit(0);
+inline constexpr ACC_FIELD execute = ACC_FIELD::Bit(0);  ///< the board carries out an order
 inline constexpr ACC_FIELD error = ACC_FIELD::Bit(2);
-inline constexpr ACC_FIELD refDone = ACC_FIELD::Bit(12);
-inline constexpr ACC_FIELD emergency = ACC_FIELD::Bit(13);  ///< the motor has no power
+inline constexpr ACC_FIELD refDone = ACC_FIELD::Bit(12);  ///< the axis was homed
+inline constexpr ACC_FIELD hasNoPower = ACC_FIELD::Bit(13);
 inline constexpr ACC_FIELD errorCode = ACC_FIELD::Byte(2);
 inline constexpr ACC_FIELD wrongParameter = ACC_FIELD::Byte(3);
 inline constexpr ACC_FIELD encoder = ACC_FIELD::Dword(1).Signed();
@@ -36,9 +36,9 @@ inline constexpr ACC_FIELD absolute = ACC_FIELD::Bit(1);
 inline constexpr ACC_FIELD startJog = ACC_FIELD::Bit(2);
 inline constexpr ACC_FIELD stopJog = ACC_FIELD::Bit(3);
 inline constexpr ACC_FIELD home = ACC_FIELD::Bit(4);
-inline constexpr ACC_FIELD motions{0, 5};  ///< all bits above, each of which orders a motion or its end
+inline constexpr ACC_FIELD motions{0, 5};  ///< the five bits above, each of which orders a motion or its end
 inline constexpr ACC_FIELD unlockBrake = ACC_FIELD::Bit(5);
-inline constexpr ACC_FIELD run = ACC_FIELD::Bit(6);
+inline constexpr ACC_FIELD run = ACC_FIELD::Bit(6);  ///< gives the motor its power
 inline constexpr ACC_FIELD resetError = ACC_FIELD::Bit(7);
 inline constexpr ACC_FIELD speedWord = ACC_FIELD::Word(1);  ///< the two fields `speed` and `reverse`
 inline constexpr ACC_FIELD speed{16, 15};
@@ -46,7 +46,8 @@ inline constexpr ACC_FIELD reverse = ACC_FIELD::Bit(31);
 inline constexpr ACC_FIELD target = ACC_FIELD::Dword(1).Signed();
 }  // namespace command
 
-// The rows that both boards have in their named I/O. Each board adds its own rows behind them.
+// The names under which the monitors show the process data of both boards. Each board adds its own rows
+// behind these.
 inline constexpr io::Row statusRows[] = {
     io::Title("Status and inputs"), io::Received(1),     io::Bit("Execute"),  io::Skip(1),
     io::Bit("Error bit"),           io::Bit("Pos.sent"), io::Bit("No parms"), io::Skip(6),
@@ -76,11 +77,12 @@ inline constexpr DeviceObject homeSpeed1{axisIndex, 12, 2}, homeSpeed2{axisIndex
 inline constexpr DeviceObject minimum{axisIndex, 17, 4}, maximum{axisIndex, 18, 4};
 }  // namespace object
 
-/// The bit of the configuration word that makes the software limits count.
+/// This bit of the configuration word tells the board to keep the axis between its software limits, which are
+/// the objects `minimum` and `maximum`.
 inline constexpr int configureLimits = 1 << 7;
 
-/// Returns the names of the axis's objects, for errors and dumps. The boards use sub-index 40 for different
-/// things, so its name is given.
+/// Returns the names of the axis's objects, for errors and dumps. The two boards use sub-index 40 for
+/// different things, so the caller gives its name.
 constexpr auto ObjectNames(const char* name40) {
   return std::to_array<TWFsdoName>({
       {axisIndex, 1, "Motor Type"},

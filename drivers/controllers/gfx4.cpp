@@ -4,7 +4,7 @@
 
 namespace {
 
-/// The level of a zone's first alarm, in what the controller gets.
+/// The place of the first alarm's level in the process data that the controller gets for a zone.
 constexpr ACC_FIELD firstAlarm = ACC_FIELD::Word(3);
 
 // The process data of one zone: what the controller gets, and what it sends.
@@ -40,7 +40,7 @@ constexpr io::Row stateRows[] = {
 
 constexpr DeviceObject softwareVersion{0x100A, 0, 4};
 /// Returns the object that holds the level of a zone's second alarm.
-constexpr auto secondAlarm = [](int zone) { return DeviceObject{0x751A, zone, 2}; };
+constexpr auto secondAlarmObject = [](int zone) { return DeviceObject{0x751A, zone, 2}; };
 
 /// The objects in which the controller notes the name of its dictionary, two characters in each.
 constexpr DeviceObject nameObjects[] = {
@@ -59,8 +59,12 @@ std::shared_ptr<GFX4> GFX4::Create(std::string_view name, int id, std::string_vi
 GFX4::GFX4(std::string_view name, int id, std::string_view address)
     : FieldDriver(name, id, address, ACC_DEV::nodeGuarding), dictionary_(*this, dictionaryKind) {
   for (int number = 1; Zone & zone : zones_) {
+    // With `latestValue` the cycle sees only the newest state of the zone, and none of the older ones.
     device->AddRxPDO(&zone.state, 0, ACC_RXPDO::latestValue);
     device->AddTxPDO(&zone.commands);
+    // Each zone counts as a module with one channel in each direction: the first word that the controller
+    // sends is the zone's temperature, and the first word that it gets is the temperature that the zone is to
+    // have.
     const Channels firstWord{.first = 0, .count = 1, .module = number};
     OfferChannels(analogIn, zone.state, firstWord);
     OfferChannels(analogOut, zone.commands, firstWord);
@@ -70,6 +74,7 @@ GFX4::GFX4(std::string_view name, int id, std::string_view address)
     DescribeIo(stateRows);
     ++number;
   }
+  // "ccr" is the extension of the file into which these objects can be dumped.
   AddSdoTable(ObjectNames(), "ccr");
 }
 
@@ -77,13 +82,16 @@ int GFX4::InitDevice() {
   version.set("GFX4 V" + ReadText(softwareVersion).value_or(""));
   for (int zone = 1; zone <= zoneCount; ++zone) {
     const int level = zones_[zone - 1].secondAlarm;
-    // Only a level that has been set and that the zone does not have yet is written.
-    if (ReadNumber(secondAlarm(zone)) != level && level != 0) Write(secondAlarm(zone), level);
+    // Only a level that has been set and that the zone does not have yet is written. 0 means that no level
+    // has been set.
+    if (ReadNumber(secondAlarmObject(zone)) != level && level != 0) Write(secondAlarmObject(zone), level);
   }
   return dictionary_.IsOutdated() ? dictionary_.Download() : initReady;
 }
 
 bool GFX4::SetConfig(std::string_view name, TWFvalues values) {
+  // "ConfigFile" is the path of the dictionary. "Alarm_1" and "Alarm_2" take the number of a zone and a
+  // level.
   static constexpr ConfigKey keys[] = {
       {"ConfigFile", [](GFX4& self, std::string_view file) { self.dictionary_.file = file; }},
       {"Alarm_1", Member<&GFX4::SetFirstAlarm>},
@@ -100,5 +108,5 @@ void GFX4::SetSecondAlarm(int zone, std::uint16_t level) {
   if (!HasPlaceFor("zone", zone, zoneCount)) return;
   const bool hasChanged = zones_[zone - 1].secondAlarm.exchange(level) != level;
   // A controller that is not connected gets the level from InitDevice, when it connects.
-  if (hasChanged && device->connected) Write(secondAlarm(zone), level);
+  if (hasChanged && device->connected) Write(secondAlarmObject(zone), level);
 }

@@ -25,7 +25,7 @@ constexpr TWFerrorRow errorRows[] = {
     {0xFF17, "$u|EEPROM read/write error", errorFlags},
 };
 
-// Objects of the sensor. The inhibit time and the transmit period count in 100 µs.
+// Objects of the sensor. The inhibit time and the transmit period are in units of 100 µs.
 constexpr DeviceObject deviceName{0x1008, 0, 17}, hardwareVersion{0x1009, 0, 4},
     softwareVersion{0x100A, 0, 4};
 constexpr DeviceObject emergencyInhibitTime{0x1015, 0, 2}, transmitPeriod{0x1800, 5, 2}, nodeId{0x5F0A, 1, 1};
@@ -41,7 +41,8 @@ std::shared_ptr<MSA501> MSA501::Create(std::string_view name, int id, std::strin
 
 MSA501::MSA501(std::string_view name, int id, std::string_view address)
     : FieldDriver(name, id, address, ACC_DEV::nodeGuarding) {
-  axes[0].encoderRefresh = 500;
+  axes[0].encoderRefresh = 500;  // ms
+  // With `latestValue` the cycle sees only the newest position and speed, and none of the older ones.
   device->AddRxPDO(&values_, 0, ACC_RXPDO::latestValue);
   DescribeIo(ioRows);
   RegisterErrors("$u|<Device error>", errorRows);
@@ -51,7 +52,8 @@ MSA501::MSA501(std::string_view name, int id, std::string_view address)
 
 int MSA501::InitDevice() {
   if (!ReadText(deviceName).value_or("").starts_with("MSA501")) {
-    // Another device has this address, so the start ends here.
+    // Another device has this address, or the name cannot be read. The start of the machine fails then, so
+    // all buses are disconnected.
     TheBus.Disconnect();
     return initDeviceMismatch;
   }
@@ -62,10 +64,12 @@ int MSA501::InitDevice() {
 
   SendRefresh();
   const bool hasNewId = SendNodeId();
-  constexpr int inhibitTime = 1000;  // 100 ms
+  constexpr int inhibitTime = 1000;  // 100 ms: the shortest time between two emergency messages
   Write(emergencyInhibitTime, inhibitTime);
   if (hasNewId) {
-    // The sensor stores the new number, and answers under it once the buses have connected again.
+    // The sensor is now told to save its settings, and with them the new number, which SendNodeId has
+    // written. The sensor answers under the new number once the buses have connected again. The driver still
+    // looks for the old number. So the address in the code that makes the driver has to be changed as well.
     Write(cia402::object::storeParameters, cia402::saveSignature);
     TheBus.Disconnect();
     return initRestartBus;
@@ -76,8 +80,8 @@ int MSA501::InitDevice() {
 
 void MSA501::SendRefresh() {
   sentRefresh_ = axes[0].encoderRefresh;
-  constexpr std::int64_t periodsPerMs = 10;
-  Write(transmitPeriod, periodsPerMs * sentRefresh_);
+  constexpr std::int64_t unitsPerMs = 10;  // the sensor counts its period in units of 100 µs
+  Write(transmitPeriod, unitsPerMs * sentRefresh_);
 }
 
 bool MSA501::SendNodeId() {
@@ -92,26 +96,29 @@ void MSA501::ReadState() {
   // A state that cannot be read counts as an error too.
   beganWithError_ = error != 0;
   axes[0].ready = !beganWithError_;
+  // The offset is read only for the log.
   const auto offsetValue = static_cast<int>(ReadNumber(offset).value_or(0));
   serial_ = static_cast<std::int32_t>(ReadNumber(serialNumber).value_or(0));
   Log(logAlways, "Serial: %d, Error: %d, Offset: %d", serial_.load(), static_cast<int>(error.value_or(0)),
       offsetValue);
 }
 
-// Keys
+// Settings and questions
 
 bool MSA501::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
       {"Node_ID", Member<&MSA501::newNodeId_>},
-      {"Bus_Terminator", [](MSA501&, bool) {}},  // accepted, but the sensor is not told
+      // DualZaxis makes this setting for the resistor at the end of a CAN line. The driver sends the sensor
+      // nothing for it. This row only keeps the log from calling the setting unknown.
+      {"Bus_Terminator", [](MSA501&, bool) {}},
       {"Value", Member<&MSA501::Preset>},
   };
   return ConfigureOrIgnore(keys, name, values);
 }
 
 void MSA501::Preset(std::int32_t value) {
-  // When the value cannot be written, the sensor is not told to take it. It would take the value of an
-  // earlier preset.
+  // When the value cannot be written, the sensor is not told to take it. Otherwise the sensor would take the
+  // value of an earlier preset.
   if (Write(presetValue, value)) Write(takePreset, 1);
 }
 
@@ -119,7 +126,7 @@ bool MSA501::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answ
   static constexpr InfoKey keys[] = {
       {"Serial", Member<&MSA501::serial_>},
       {infoErrorMessage, [](MSA501& self) { return TWFdrv_TableText(errorRows, self.error_); }},
-      {infoWarningMessage, [](MSA501&) { return ""; }},
+      {infoWarningMessage, [](MSA501&) { return ""; }},  // the driver knows no warnings
   };
   return Answer(keys, name, arguments, answer).value_or(false);
 }
@@ -139,15 +146,18 @@ void MSA501::ReadProcessData() {
 
 void MSA501::WatchEmergency() {
   constexpr int recoveryMs = 1000;
+  // Here an "emergency" is a message in which the sensor reports a fault of its own. The machine's emergency
+  // stop has nothing to do with it. The code is 0 while the sensor reports no fault.
   const int code = device->emergency.get().code;
   if (code == 0) {
+    // An axis that is not ready becomes ready once there has been no emergency for a second.
     if (axes[0].ready != 0 || !readyTimer_.Tick(recoveryMs)) return;
     error_ = 0;
     axes[0].ready = 1;
     return;
   }
   // An emergency lasts for many cycles, but is raised only once: when the axis was ready until now, or when
-  // the sensor has begun with an error that is not raised yet.
+  // the sensor has started with an error that is not raised yet.
   const bool wasReady = axes[0].ready.exchange(0) != 0;
   readyTimer_.Reset();
   if (!std::exchange(beganWithError_, false) && !wasReady) return;

@@ -10,7 +10,7 @@ using namespace cia402;
 
 namespace {
 
-/// How many ms a drive may take to show a step of its power-up.
+/// The longest time in ms until a drive shows that it has done a step of its power-up.
 constexpr int longestPowerStepMs = 250;
 
 }  // namespace
@@ -23,16 +23,20 @@ void MKT::Prepare(std::int32_t acceleration, std::int32_t deceleration) {
 
 void MKT::ShutDown() {
   SetControl(control::shutDown);
+  // The drive is to leave the mode of its last motion. If this order fails, that does no harm: Enable orders
+  // the mode of the new motion afterwards.
   std::ignore = OrderMode(modeNone);
   Go(Phase::waitPower);
 }
 
 bool MKT::IsShutDown() {
-  // A drive with power shows the bit `ready`, too. So the bit counts only in a status that is newer than the
-  // order. If the drive shows no power, there is no need to wait for a newer status. But when the power was
-  // switched just before this motion, the drive may still show its state from before that.
+  // A drive that still has power from its last motion shows the bit `ready`, too. So the bit of such a drive
+  // counts only when the drive has had the time to answer the control word (IsStatusNew). The bit of a drive
+  // that shows no power counts at once, unless the drive may still be answering an order from before this
+  // motion (IsPowerStatusNew).
+  // IsStatusNew is called in any case, because its time begins with the first call in a phase.
   const bool isNew = IsStatusNew();
-  return Shows(status::ready) && (isNew || (!Shows(status::switchedOn) && IsPowerNew()));
+  return Shows(status::ready) && (isNew || (!Shows(status::switchedOn) && IsPowerStatusNew()));
 }
 
 bool MKT::Enable(Mode mode) {
@@ -51,7 +55,9 @@ void MKT::PowerUpHoming() {
       return InitHoming();
     case Phase::waitPower:
       if (Enable(modeHoming)) {
-        // The axis does not count as homed until this homing has succeeded.
+        // The axis does not count as homed until this homing has succeeded. The last homing may have left a
+        // mark in the drive, by which a restarted program would still take the axis for homed. So the mark is
+        // deleted.
         axis_.refDone = 0;
         Write(mkt::object::mark, mkt::noMark);
         return Log(logSteps, "Home Driver Power");
@@ -60,7 +66,7 @@ void MKT::PowerUpHoming() {
       return;
     default:
       // The phase is `waitSecondPower`.
-      if (Shows(status::enabled) && IsPowerNew()) {
+      if (Shows(status::enabled) && IsPowerStatusNew()) {
         Log(logSteps, "Home Driver Enabled");
         return Go(Phase::waitMode);
       }
@@ -77,11 +83,12 @@ void MKT::InitHoming() {
   Prepare(acceleration, deceleration);
   Log(logProgress, "Home search started SpeedH=%d, SpeedL=%d, Acc=%d, Dec=%d", fast, slow, acceleration,
       deceleration);
-  ShutDown();
+  ShutDown();  // the first step of the power-up
 }
 
 void MKT::RetryHoming() {
   constexpr int mostRetries = 3;
+  // OnEnd sets `homingRetries_` back to 0 at the end of each homing.
   if (homingRetries_ == mostRetries) return Fail(errorHomeNotStarted);
   // This control word lacks the bit `enableVoltage`, so it takes the voltage away. The next attempt then
   // changes the word, so that the drive gets its order anew.
@@ -93,6 +100,8 @@ void MKT::RetryHoming() {
 void MKT::CompleteHoming() {
   if (axis_.fault != 0) return;
   axis_.refDone = 1;
+  // The drive keeps this mark while the program restarts, so the axis still counts as homed then. When the
+  // drive loses its mains, it forgets the mark.
   Write(mkt::object::mark, mkt::markHomed);
 }
 
@@ -112,7 +121,7 @@ void MKT::PowerUpHeld() {
       return;
     default:
       // The phase is `waitSecondPower`.
-      if (Shows(status::enabled) && IsPowerNew()) {
+      if (Shows(status::enabled) && IsPowerStatusNew()) {
         Log(logSteps, "Jog Driver Enabled");
         return Go(Phase::waitMode);
       }
@@ -130,10 +139,10 @@ bool MKT::HasJogEndTimedOut() {
 // Ends
 
 bool MKT::HasHalted() {
-  // In a jog the drive shows "target reached" also at full speed. If the halt ended then, the brake would
-  // catch the running motor. So the bit counts only if it was off since the halt began, or if the motor
-  // hardly turns.
-  const bool hasJustBegun = !HasLasted(1);
+  // The target of a jog is a speed, so the drive shows "target reached" also while the motor runs at full
+  // speed. If the halt ended then, the brake would catch the running motor. So the bit counts only if it was
+  // off since the halt began, or if the motor hardly turns.
+  const bool hasJustBegun = !HasLasted(1);  // 1 ms: true in the first cycle of the halt
   if (hasJustBegun) hasSlowedDown_ = false;
   hasSlowedDown_ = hasSlowedDown_ || !Shows(status::targetReached);
   const bool creeps = IsSpeedNew() && Creeps();
@@ -143,12 +152,16 @@ bool MKT::HasHalted() {
 void MKT::OnEnd(TWFmotion motion) {
   if (motion == TWFmotion::home) {
     Log(logProgress, "Home Execution Done");
+    // A homing ends without power. ServoDrive gives the idle axis its power back while the axis's word
+    // `power` is set.
     SwitchOff(control::shutDown);
     // The drive is to change to position mode already, so that a move that follows need not wait for that.
     std::ignore = OrderMode(modePosition);
     homingRetries_ = 0;
   } else if (motion == TWFmotion::move) {
-    // This has no effect on the next move, which sends a speed of its own.
+    // A jog that was carried out as a move to the software limit counts as a move here. After such a jog the
+    // process data, which the monitors show, have the speed 0 again. Each later move sends a speed of its
+    // own.
     if (IsJogPosition()) Send(make_.sent.profileVelocity, 0);
     Log(logFaults, "exec->%s=false", IsJogPosition() ? "jog" : "move");
     Log(logFaults, "Move End");

@@ -8,12 +8,13 @@
 
 using namespace cia402;
 
-/// What differs between a jog and a torque.
+/// What differs between the two held motions, jog and torque. They are called held because each lasts until
+/// its request is withdrawn.
 struct ServoDrive::Held {
   const char* name;
   Mode mode;
-  TWFdriverError notStarted;
-  /// The labels for FailByFault in the phases `waitMode`, `waitStart` and `run`.
+  TWFdriverError notStarted;  ///< the error when the drive does not begin the motion
+  /// What the log says when the drive shows an error in the phases `waitMode`, `waitStart` and `run`.
   const char *modeLabel, *startLabel, *runLabel;
 };
 
@@ -42,30 +43,42 @@ void ServoDrive::FollowHeldRequest() {
     Log(logProgress, "%s", isJog ? make_.jogEndText : "Torque Execution done");
     return End();
   }
-  // A released torque ends without waiting until the motor stands.
+  // A released torque ends at once, and its motor runs out without torque. Only a jog waits until the motor
+  // stands.
   if (phase == Phase::waitEnd && !isJog) return Go(Phase::end);
 
-  // The motion follows the newest request. Whoever waits for that is let go, because the motion has begun.
+  // The motion follows the newest request, which can also be the release. A jog or torque lasts until it is
+  // released, so whoever requests one does not wait for its end. He is let go in the first cycle, while the
+  // drive still powers up. In later cycles this lets go whoever has requested the same motion anew, and
+  // otherwise does nothing.
   TakeOver(0, request_);
-  if (request_.on) Signal(0, request_.ticket);
+  if (request_.on) LetWaitersGo(0, request_.ticket);
   StepHeld(isJog ? jog : torque);
 }
 
 void ServoDrive::StepHeld(const Held& held) {
   constexpr int longestStartMs = 500;
+  // What a release or a halt does depends on how far the motion has got:
+  // - While the drive powers up, either of them ends the motion at once.
+  // - In `waitMode` a release still does so, because the motor does not turn yet. But the drive has its power
+  //   by now. From here on a halt is an order to the drive, and the motion ends when the drive has carried it
+  //   out.
+  // - In `waitStart` the drive already has its speed or torque. So a release waits for the phase `run`, which
+  //   takes the speed or torque back.
   switch (GetPhase()) {
     case Phase::init:
-      // Speed or torque stays 0 until the drive is in the mode of this motion.
+      // The speed or torque that is sent stays 0 until the drive is in the mode of this motion. PowerUpHeld
+      // powers the drive up, which takes several cycles, and then enters the phase `waitMode`. That phase
+      // takes the value once more and sends it.
       TakeHeldValue();
       SendHeldValue(false);
       return PowerUpHeld();
     case Phase::waitMode:
       if (HaltIfAsked()) return;
-      // The motor has not begun to turn, so a release ends the motion at once.
       if (IsReleased()) return Go(Phase::end);
       if (IsInMode(held.mode)) {
         Log(logSteps, "%s OpMode", held.name);
-        TakeHeldValue();
+        TakeHeldValue();  // the speed or torque may have changed while the drive powered up
         SendHeldValue(true);
         return Go(Phase::waitStart);
       }
@@ -75,6 +88,8 @@ void ServoDrive::StepHeld(const Held& held) {
       std::ignore = OrderMode(held.mode);
       return LimitPowerUp(held.notStarted);
     case Phase::waitStart:
+      // The drive has already shown the mode, so this phase usually lasts one cycle. It lasts longer only if
+      // the drive has left the mode again.
       if (HaltIfAsked()) return;
       if (IsInMode(held.mode)) return Go(Phase::run);
       if (Shows(status::error)) return FailByFault(held.startLabel);
@@ -86,7 +101,7 @@ void ServoDrive::StepHeld(const Held& held) {
     case Phase::waitEnd:
       return WaitForJogEnd();
     default:
-      // The drive still powers up. No motor turns yet that a release or a halt would have to stop.
+      // The drive still powers up.
       if (IsReleased()) return Go(Phase::end);
       return IsHaltAsked() ? EndHalted() : PowerUpHeld();
   }
@@ -105,20 +120,26 @@ void ServoDrive::RunHeld(const Held& held) {
   } else {
     isJog ? FollowJogSpeed() : FollowTorque();
   }
+  // A brand of drive may adjust a running jog in TendJog, as the LXM32 does with new ramps. If the jog was
+  // halted or released in this cycle, the phase is no longer `run`, and TendJog is told so.
   if (isJog) TendJog(GetPhase() == Phase::run);
 }
 
 void ServoDrive::WaitForJogEnd() {
-  // After a short touch the drive may still show that the motor stands, because it has yet to begin to turn.
-  // So only a new status tells the end.
+  // In a jog the drive is in velocity mode, in which the bit `acknowledged` says that the motor stands. After
+  // a short touch the drive may still show this bit from before the motor began to turn. So the bit counts
+  // only in a status that is newer than the order to stop. IsStatusNew is asked in each cycle, because its
+  // time begins with the first call.
   const bool isNew = IsStatusNew();
   if (!IsReleased()) {
-    // The jog was requested again while the motor slows down.
+    // The jog was requested again while the motor still slows down, and FollowHeldRequest has taken the new
+    // request over. So the jog goes on.
     TakeHeldValue();
     SendHeldValue(true);
     return Go(Phase::run);
   }
-  // A motor also stands after the drive has stopped it with an error. Then the motion has failed.
+  // If the drive has stopped the motor by itself because of an error, the jog has failed. Any other error no
+  // longer counts once the motor stands.
   const bool hasError = Shows(status::error);
   if (isNew && Shows(status::acknowledged) && !(hasError && HasStoppedItself())) return Go(Phase::end);
   if (hasError) return FailByFault("Jog wait end");
@@ -127,6 +148,9 @@ void ServoDrive::WaitForJogEnd() {
 
 // Values
 
+/// Takes the speed or torque and the direction from the axis's words, but sends nothing to the drive yet.
+/// Called at the beginning of a jog or torque, when a released jog goes on after all, and in each cycle of a
+/// running torque.
 void ServoDrive::TakeHeldValue() {
   if (CurrentMotion() == TWFmotion::torque) {
     torque_ = axis_.torqueSetPoint;
@@ -134,10 +158,16 @@ void ServoDrive::TakeHeldValue() {
     return;
   }
   const std::int32_t speed = axis_.jogSpeed, highest = axis_.maxJogSpeed;
-  // Without a `maxJogSpeed` the speed is not limited here.
+  // At the beginning of a jog `minJogSpeed` does not count, and neither does a `maxJogSpeed` of 0. A later
+  // change of the speed is limited by WithinJogLimits, for which 0 is the highest speed. So an axis whose
+  // speed may change during a jog needs a `maxJogSpeed`. Otherwise the change can stop its motor.
   jogSpeed_ = highest != 0 ? std::min(speed, highest) : speed;
   isForward_ = axis_.jogDirection != directionReverse;
-  isJogStepNew_ = false;  // a step that was set before this moment is not meant for this jog
+  // The setting "AdjustJogSpeed" is a step by which a running jog gets faster or slower. FollowJogSpeed
+  // applies a new step once. A step that was set before now does not count as new, so an MKT does not apply
+  // it to this jog. An LXM32 applies it all the same, because it repeats each step every 50 ms until the
+  // setting is 0 (TendJog).
+  isJogStepNew_ = false;
 }
 
 void ServoDrive::SendHeldValue(bool isOn) {
@@ -159,16 +189,21 @@ void ServoDrive::FollowTorque() {
 void ServoDrive::FollowJogSpeed() {
   isForward_ = axis_.jogDirection != directionReverse;
   std::int32_t wanted = axis_.jogSpeed;
+  // The plain look comes first, so that the exchange is made only when there is a new step.
   if (isJogStepNew_ && isJogStepNew_.exchange(false)) {
-    // The step takes effect at once. A make that repeats steps does so one period later.
+    // The setting "AdjustJogSpeed" of SetConfig has set a new step, by which the jog gets faster or slower at
+    // once. An LXM32 then repeats the step every 50 ms, and the time until the first repetition begins now.
     adjustPeriod_.Reset();
     AdjustJogSpeed();
   } else if (!IsJogAdjusted() && wanted != jogSpeed_) {
     jogSpeed_ = WithinJogLimits(wanted);
-    // The axis's word shall show the limited speed, unless another thread has asked for a new one since.
+    // While no step is set (IsJogAdjusted), the jog follows the axis's word `jogSpeed`. This word shall show
+    // the limited speed, unless another thread has asked for a new one since.
     std::ignore = axis_.jogSpeed.compare_exchange(wanted, jogSpeed_);
     Log(logWords, "Jog speed changed (%d)", jogSpeed_);
   }
+  // The jog's direction may have changed, too, and a running motor then turns round. So the speed is sent
+  // with its direction in each cycle.
   SendHeldValue(true);
 }
 
@@ -178,16 +213,21 @@ void ServoDrive::SetJogStep(int /*axis*/, std::int32_t step) {
 }
 
 void ServoDrive::AdjustJogSpeed() {
+  // `jogStep_` says by how many units of `stepSize` the jog gets faster, or slower if it is negative.
   const std::int64_t stepSize = 5 * std::int64_t{axis_.maxJogSpeed} / 512;  // about 1 % of the highest speed
   const std::int64_t stepped = std::abs(std::int64_t{jogSpeed_}) + jogStep_ * stepSize;
-  // The limits may allow both signs, but a step never reverses the motor.
+  // A negative speed turns the motor against the jog's direction. The step changes only how fast the motor
+  // turns, and never reverses it. So the speed keeps its sign, and the magnitude does not go below 0, even if
+  // the limits allow that.
   const std::int32_t magnitude = std::max(WithinJogLimits(stepped), 0);
+  // The axis's word `jogSpeed` gets the new speed as well, because the jog follows this word again once
+  // "AdjustJogSpeed" sets step 0.
   axis_.jogSpeed = jogSpeed_ = jogSpeed_ < 0 ? -magnitude : magnitude;
   SendHeldValue(true);
 }
 
 std::int32_t ServoDrive::WithinJogLimits(std::int64_t speed) const {
   const std::int64_t lowest = axis_.minJogSpeed, highest = axis_.maxJogSpeed;
-  // Unlike std::clamp, this also works when the lowest speed lies above the highest.
+  // Unlike std::clamp, this also has a result when the lowest speed lies above the highest: the highest.
   return static_cast<std::int32_t>(std::min(std::max(speed, lowest), highest));
 }

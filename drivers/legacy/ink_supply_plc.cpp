@@ -15,12 +15,16 @@ constexpr int inks = inkChannelLimit;
 constexpr int mainTankLowBit = 24, secondaryTankLowBit = 55, secondaryTankMaxBit = 63;
 constexpr int negativePressureByte = 15, temperatureByte = 16, humidityByte = 17;
 
-// The process data that the unit gets, counted in the same way.
+// The process data that the unit gets. `mainTankPresentBit` is the bit of ink 1, from which the other inks
+// count down.
 constexpr int resetEncoderBit = 12, leftLampBit = 13, rightLampBit = 14, wiperWaterBit = 15;
-constexpr int mainTankPresentBit = 24, printingBit = 25, saveConfigurationBit = 27, recirculationBit = 79;
+constexpr int mainTankPresentBit = 24, saveConfigurationBit = 27, recirculationBit = 79;
+/// Has the unit make the ink's vacuum with a pump, and not with a Venturi nozzle. The monitors call this
+/// bit "Printing ON".
+constexpr int vacuumByPumpBit = 25;
 constexpr int loadingByte = 10;
-/// A byte that the unit gets with a bit for each ink. Ink 1 has bit 7. In the bytes 10 and 11 the monitors
-/// name the bits the other way round, so that ink 1 shows under the name of ink 8.
+/// A byte that the unit gets with a bit for each ink. Ink 1 always has bit 7. But the monitors' names for the
+/// bits of the bytes 10 and 11 run the other way round, so the monitors show ink 1 under the name of ink 8.
 struct InkByte {
   int number;
   const PlotterWords::PerInk<TWFflag>& flags;
@@ -32,6 +36,8 @@ constexpr InkByte inkBytes[] = {
 };
 
 // clang-format off
+/// The unit's process data under the names that the monitors show. The driver reads the pressures of all inks
+/// with a sign, but the monitors show only that of ink 1 with its sign.
 constexpr io::Row ioRows[] = {
     io::Title("Status"), io::Received(1),
     io::Bit("Ink 8 loading"), io::Skip(1), io::Bit("Ink 7 loading"), io::Skip(1),
@@ -82,24 +88,27 @@ constexpr io::Row ioRows[] = {
 };
 // clang-format on
 
-// The status object.
-constexpr BlockField kindCodeField{23, 1};
-/// A kind of ink supply.
+constexpr BlockField kindCodeField{23, 1};  ///< the byte of the status object with the kind of ink supply
+/// A kind of ink supply. From the kind the machine's start concludes, for example, which valves the inks
+/// share.
 struct HardwareKind {
   int code;           ///< the unit's number for this kind
-  std::uint8_t kind;  ///< the machine's number for it, `Plotter.inkSupply.hardwareKind`
+  std::uint8_t kind;  ///< the machine's number for this kind, `Plotter.inkSupply.hardwareKind`
 };
 constexpr HardwareKind hardwareKinds[] = {{0, 6}, {4, 5}, {5, 4}, {6, 3}, {9, 2}, {10, 1}};
 
-// The parameter block.
+// The unit gets all its parameters together in one block. `blockKind` describes this block. Its pattern has a
+// digit for each number in the block, which is the number's length in bytes. The fields tell where each
+// parameter lies: the place of its first byte in the block, and its length in bytes.
 constexpr ParameterBlock::Kind blockKind{.name = "TransmitInkSupplyParameters",
                                          .pattern = "444444222222222222222222211111111111111111111111111",
                                          .retryMs = 50};
 constexpr BlockField leftLampStart{8, 4}, leftLampEnd{12, 4}, rightLampStart{16, 4}, rightLampEnd{20, 4};
 constexpr BlockField lampPower{60, 2};
-constexpr int fullLampPower = 4095;
+constexpr int fullLampPower = 4095;  ///< what the unit takes for 100 %
 constexpr BlockField setPoints{62, inks};
-/// The unit gets these values with every block. What they mean is only known to the unit.
+/// Two values that are always the same. The unit gets them with every block, and what they do is up to its
+/// firmware.
 constexpr ParameterBlock::Value fixedWord{{58, 2}, 1600}, fixedByte{{85, 1}, 1};
 
 /// Returns the set points for the meniscus of all inks as one value, with a byte for each ink. The lowest
@@ -117,7 +126,7 @@ constexpr ParameterBlock::Value fixedWord{{58, 2}, 1600}, fixedByte{{85, 1}, 1};
   return byte;
 }
 
-/// Returns the nearest whole number. For values from 0 on.
+/// Returns the whole number that is nearest to `value`, which must not be below 0.
 [[nodiscard]] int Rounded(double value) {
   return plat::clamp_to_integer<int>(value + 0.5);
 }
@@ -135,6 +144,8 @@ Legacy_InkSupply_PLC::Legacy_InkSupply_PLC(std::string_view kind, std::string_vi
     : LegacyUnit(model, kind.find("InkSupply3") != kind.npos ? "InkSupply3" : "InkSupply", name, id, address),
       parameters_(*this, blockKind) {
   DescribeIo(ioRows);
+  // The machine's words outlive the driver, so a request may be left over from before the machine's last
+  // stop.
   Plotter.inkUnit.errorResetRequest = 0;
 }
 
@@ -146,6 +157,9 @@ bool Legacy_InkSupply_PLC::SetUp(const UnitStatus& status) {
 
 // Parameters
 
+/// Machine control calls this function when it has carried the settings of the inks into the machine
+/// (CTRL_ApplyInkChannels). Each lamp shines between two positions of the carriage, in encoder counts. The
+/// lamps' power is in %.
 bool Legacy_InkSupply_PLC::UpdateOutputs() {
   const auto& lamps = Plotter.uvLamps;
   const Errand::Ticket ticket = parameters_.Update({
@@ -160,6 +174,8 @@ bool Legacy_InkSupply_PLC::UpdateOutputs() {
 }
 
 bool Legacy_InkSupply_PLC::TransmitInkSupplyParameters() {
+  // Each block takes the newest set points along. The settings of the lamps stay as UpdateOutputs has stored
+  // them.
   parameters_.Update({fixedWord, fixedByte, SetPoints()});
   return parameters_.Transmit();
 }
@@ -168,41 +184,52 @@ bool Legacy_InkSupply_PLC::TransmitInkSupplyParameters() {
 
 void Legacy_InkSupply_PLC::Process() {
   static constexpr Wire outputs[] = {
+      // The unit follows the carriage by this encoder, and on a UV machine switches the lamps by it.
       {resetEncoderBit, Plotter.inkUnit.resetEncoder},
       {wiperWaterBit, Plotter.waterPump},
-      {printingBit, Plotter.inkSupply.printing},
+      {vacuumByPumpBit, Plotter.inkSupply.vacuumByPump},
+      // In spite of its name, the start-up signal has the unit save its configuration.
       {saveConfigurationBit, Plotter.inkUnit.startupSignal},
       {recirculationBit, Plotter.inkSupply.recirculationPulse},
   };
-  Plotter.inkSupply.ready = 1;
+  Plotter.inkSupply.ready = 1;  // the ink supply counts as started once its driver runs in the cycle
   ReadTanks();
   ReadSensors();
   WriteWires(outputs);
   WriteLamps();
   WriteValves();
+  // The parameter block is due when UpdateOutputs has changed a setting, or when the unit has refused the
+  // last attempt to send the block.
   if (parameters_.IsDue()) TransmitInkSupplyParameters();
   HandleUnitError();
 }
 
 void Legacy_InkSupply_PLC::ReadTanks() {
   auto& supply = Plotter.inkSupply;
+  // `numberOfTanks` is 0 on a machine with eight main tanks, and 1 on a machine with four. Each of the four
+  // serves two inks.
   const bool sharesTanks = supply.numberOfTanks != 0;
   for (int k = 0; k < inks; ++k) {
     // Where two inks share a main tank, the first shares it with the last, the second with the last but one,
     // and so on.
     const int tank = sharesTanks ? std::min(k, inks - 1 - k) : k;
-    // The sensor's bit is set while the tank is filled.
+    // Against its name, the bit "MainTank low" is set as long as the tank is not on its reserve.
+    // `mainTankLowBit` is the bit of the first tank, from which the other tanks count down.
     const bool isOnReserve = !In(mainTankLowBit - tank);
     supply.mainTankReserve[k] = isOnReserve;
     if (!isOnReserve) {
       supply.mainTankEmpty[k] = 0;
       LEGACY_TimerReset(slotMainTank + k);
     } else if (LEGACY_TimerElapsed(supply.mainTankEmptyDelay, slotMainTank + k)) {
-      // The tank has been on reserve for so long that it counts as empty.
+      // The tank has been on reserve for so long that it counts as empty. LEGACY_TimerElapsed has started the
+      // timer at its first call.
       supply.mainTankEmpty[k] = 1;
     }
 
-    supply.pumpActive[k] = In(2 * k);  // ink 1 has the first bit, which is called "Ink 8 loading"
+    // Every second bit tells of a pump, beginning with bit 0 for ink 1. But the monitors' names for these
+    // bits run the other way round, so the monitors show the pump of ink 1 as "Ink 8 loading".
+    supply.pumpActive[k] = In(2 * k);
+    // These two inputs are of the ink's carriage tank, which the unit calls the secondary tank.
     supply.levelLow[k] = In(secondaryTankLowBit - k);
     supply.levelFull[k] = In(secondaryTankMaxBit - k);
   }
@@ -212,14 +239,15 @@ void Legacy_InkSupply_PLC::ReadSensors() {
   // The highest value of a byte stands for 110 % of the sensor's range.
   constexpr double fullScale = 255;
   constexpr int rangePercent = 110;
-  const int temperature = LEGACY_DevInByte(*device, temperatureByte) * rangePercent / 100;
-  const double range = Parm("InkSupply.TempSensorRangeMax").GetDouble();  // °C
-  Plotter.carriage.temperature.SetValue(Rounded(temperature * range / fullScale));
-  Plotter.carriage.humidity.SetValue(
+  const int partOfRange = LEGACY_DevInByte(*device, temperatureByte) * rangePercent / 100;  // in 255ths
+  const double range = Parm("InkSupply.TempSensorRangeMax").GetDouble();                    // °C
+  Plotter.carriage.temperature.SetValue(Rounded(partOfRange * range / fullScale));
+  Plotter.carriage.humidity.SetValue(  // %
       Rounded(LEGACY_DevInByte(*device, humidityByte) * rangePercent / fullScale));
 
   for (int k = 0; k < inks; ++k) {
-    // The byte has a sign, which is the opposite of that in the machine's word.
+    // The pressures are in mbar. The unit sends a vacuum as a number above 0. In the machine's word a vacuum
+    // is below 0.
     const auto pressure = static_cast<std::int8_t>(LEGACY_DevInByte(*device, negativePressureByte - k));
     Plotter.inkUnit.negativePressure[k] = static_cast<float>(-pressure);
   }

@@ -27,17 +27,21 @@ void Legacy_Motion_PLC::Process() {
   // A unit that is not connected shows no positions, and can't be asked for them.
   if (device->connected) RunEncoderRead();
   ReadButtons();
+  // Pressure roll and moving roll are two names of the same roll. The first function lowers and lifts the
+  // roll, and the second lets it swing or follow the belt.
   RunPressureRoll();
   RunMovingRoll();
   // An emergency ends the wiper's jog. Otherwise its output would stay on, and the wiper would go on when the
   // unit may move again.
   if (Plotter.emergencyHalt != 0) Plotter.wiper.jog = 0;
+  // The first of these two sequences has the wiper wipe the heads, and the second takes the wiper to one
+  // place. Both are requested by words of the machine. RunAxis refuses what is requested of the wiper's axis.
   wiperCycle_.Run();
   wiperMove_.Run();
   RunBeeper();
   for (int axis = axisX; axis <= axisWiper; ++axis) RunAxis(axis);
   WriteOutputs();
-  TransmitUnitParameters();
+  TransmitUnitParameters();  // does nothing unless a parameter block or a reading of the status is due
   HandleUnitError();
 }
 
@@ -65,7 +69,9 @@ void Legacy_Motion_PLC::ReadInputs() {
       {pressureRollDown, Plotter.introduction.rollDown},
       {rearDoorOpen, Plotter.media.halt},
       {fabricPresent, Plotter.media.present},
-      {externalStop, Plotter.media.externalStop},
+      {externalUnitRuns, Plotter.media.externalUnitRuns},
+      // `wiperHome` and `wiperEnd` are the ends of the stroke that wipes. `wiper.home` means that the wiper
+      // is down, out of the carriage's way.
       {wiperAtHome, Plotter.motionUnit.wiperHome},
       {wiperAtEnd, Plotter.motionUnit.wiperEnd},
       {wiperIsDown, Plotter.wiper.home},
@@ -74,7 +80,7 @@ void Legacy_Motion_PLC::ReadInputs() {
       {cappingUpSensor, Plotter.motionUnit.cappingUpSensor},
   };
   ReadWires(inputs);
-  Plotter.carriageHalt = !In(frontDoorOpen);  // the bit is set while the door is closed
+  Plotter.carriageHalt = !In(frontDoorClosed);
   Plotter.fold.abortSensor.SetValue(LEGACY_DevInWord(*device, foldAbortSensor));
   Plotter.fold.pauseSensor.SetValue(LEGACY_DevInWord(*device, foldPauseSensor));
 
@@ -124,7 +130,9 @@ void Legacy_Motion_PLC::WriteOutputs() {
   };
   WriteWires(outputs);
   Out(printing, PrintingON.Value());
+  // While this bit is set, the carriage begins no move if a drive has a fault.
   Out(xFaultCheck, x_.checksFault);
+  // While one of these bits is set, the unit makes a running jog of the belt faster or slower.
   const int step = jogSpeedStep_;
   Out(yJogFaster, step == 1);
   Out(yJogSlower, step == -1);
@@ -146,9 +154,12 @@ void Legacy_Motion_PLC::ReadButtons() {
     const auto& [wire, key] = buttons[i];
     const bool wasPressed = wire.word != 0, isPressed = In(wire.bit);
     wire.word = isPressed;
-    // A key gives its command when it is pressed. A key that is already held when the machine starts gives
-    // none.
-    if (buttons_[i].Moves(isPressed, false) && !wasPressed) TWFapp::PostPanelUpdate(key, 1);
+    // The panel is told only in the cycle in which a key is pressed. HeldKey::MayMove returns false for a key
+    // that was already held when the machine started, so the panel is told nothing of such a key. MayMove is
+    // not told of halts (`isHalted`). They only matter for a key that stays down, and here only the moment of
+    // the press counts.
+    const bool isNewPress = buttons_[i].MayMove(isPressed, /*isHalted=*/false) && !wasPressed;
+    if (isNewPress) TWFapp::PostPanelUpdate(key, 1);
   }
 }
 
@@ -159,7 +170,7 @@ void Legacy_Motion_PLC::ReadButtons() {
 /// the next answer.
 void Legacy_Motion_PLC::RunEncoderRead() {
   using enum EncoderState;
-  // Ends the reading for all who had asked for it before it began.
+  // Ends the reading, and tells its result to all who had asked for it before it began.
   const auto finish = [&](bool hasSucceeded) {
     Out(command::encoderRequest, false);
     encoderRead_.Answer(encoderTicket_, hasSucceeded);
@@ -167,11 +178,14 @@ void Legacy_Motion_PLC::RunEncoderRead() {
 
   switch (encoderState_.Get()) {
     case idle:
+      // Some units update their positions without being asked.
       CopyEncoders();
       if (!encoderRead_.IsOpen()) return;
       encoderState_.Go(waitReadyOff);
       [[fallthrough]];
     case waitReadyOff:
+      // As long as this step waits, the unit has not been told to read. So the reading also serves those who
+      // ask for it meanwhile, and the newest ticket counts.
       encoderTicket_ = encoderRead_.Latest();
       if (!In(status::encoderReady)) return encoderState_.Go(sendCommand);
       if (!encoderState_.HasLasted(startTimeout)) return;
@@ -192,7 +206,8 @@ void Legacy_Motion_PLC::RunEncoderRead() {
       finish(In(status::encoderReady));
       return encoderState_.Go(end);
     case end:
-      // The last cycle has taken the request back. In this one the unit gets no new request yet.
+      // The last cycle has already ended the reading. The monitors show this step for one cycle, and then the
+      // next reading may begin.
       return encoderState_.Go(idle);
   }
 }
@@ -201,27 +216,41 @@ void Legacy_Motion_PLC::CopyEncoders() {
   Plotter.XEncoderPosition = axes[axisX].position = LEGACY_DevInDword(*device, status::encoderX);
   Plotter.YEncoderPosition = axes[axisY].position = LEGACY_DevInDword(*device, status::encoderY);
   Plotter.ZEncoderPosition = axes[axisZ].position = LEGACY_DevInDword(*device, status::encoderZ);
+  // The axis S is the moving roll.
   Plotter.SEncoderPosition = axes[axisS].position = LEGACY_DevInDword(*device, status::encoderS);
 }
 
 // Rolls and beeper
 
-/// Carries out a request to lower the pressure roll (`lowerRequest`). If the sensor does not see the roll
-/// down, the roll's command is taken back for a moment and then given anew. A stop ends the request. While
-/// there is no request, the roll is kept up or down as it is selected.
+/// Carries out a request to lower the pressure roll (`lowerRequest`). The request comes from a feed, which
+/// waits until the roll is down, or from the operator's key for a roll that a stop has sent up.
+///
+/// When the sensor already sees the roll down, the request is done at once. Otherwise the command bit
+/// `pressureRoll` is switched off for 250 ms and then on again, so that the unit gets the command anew even
+/// if the bit was on before. The request is done when the roll has had the time to come down. A stop ends the
+/// request. Without a request FollowRollSelection moves the roll.
+///
+/// The operator may switch the roll off during a request. FollowRollSelection then raises the roll, and the
+/// request waits. It goes on from its present step when the roll is switched on again, unless the feed has
+/// given up its wait for the roll before.
 void Legacy_Motion_PLC::RunPressureRoll() {
-  // The values of `lowerRequest`. Others set it to `asked`, and this function counts the steps on.
+  // The values of `lowerRequest`, in the order of the steps. Whoever wants the roll down sets `asked`, and
+  // this function sets the others.
   enum Step : std::uint8_t { none, asked, released, lowering };
-  constexpr int releasedMs = 250;  // how long the command is taken back
+  constexpr int releasedMs = 250;  // how long the command is off
   auto& roll = Plotter.introduction;
+  // FollowRollSelection reads `emergency_`, which also shows an emergency that has only just ended.
   emergency_.Write(Plotter.emergencyHalt);
   std::uint8_t step = roll.lowerRequest;
-  // Whoever has made the request may withdraw it at any moment. So this changes the step only if nobody else
-  // has.
+  // Whoever has made the request may withdraw it at any moment. So `go` changes the step only if nobody else
+  // has changed it since it was read.
   const auto go = [&](Step next) { std::ignore = roll.lowerRequest.compare_exchange(step, next); };
-  if (step == asked) pressureRollMandate_ = {};  // from now on a stop ends the request
+  // With a new request the roll gets a mandate of this moment. So a later stop ends the request, but not a
+  // stop that is already over.
+  if (step == asked) pressureRollMandate_ = {};
   const bool isStopped = Plotter.emergencyHalt != 0 || !pressureRollMandate_.Holds();
   if (isStopped && step != none) go(none);
+  // `pressureRoll` is 0 while the operator has the roll switched off.
   if (isStopped || step == none || roll.pressureRoll == 0) return FollowRollSelection();
 
   roll.holdUp = 0;  // a roll that a stop has sent back up may come down again
@@ -241,16 +270,20 @@ void Legacy_Motion_PLC::RunPressureRoll() {
   }
 }
 
-/// Keeps the pressure roll down while it is selected, and up otherwise. But the roll goes up in two cases,
-/// and stays there until somebody asks for it anew: when a stop comes while the roll is on its way down, and
-/// when an emergency has raised the roll by cutting its air.
+/// Keeps the pressure roll down while the operator has selected it, and up otherwise. In two cases a selected
+/// roll goes up as well: when a stop comes while the roll is on its way down, and when an emergency has
+/// raised the roll by cutting its air. `holdUp` then keeps the roll up until somebody asks for it anew.
 void Legacy_Motion_PLC::FollowRollSelection() {
   auto& roll = Plotter.introduction;
   const bool isSelected = roll.pressureRoll != 0, isSeenDown = roll.rollDown != 0;
   // Not every machine has the sensor. So the roll also counts as down when it has had the time to get there.
   const bool isDown = isSeenDown || pressureRollTimer_.ElapsedMs() >= pressureRollLoweringMs;
+  // `hasRisen` is true when an emergency has raised a roll that was down. The roll's sensor may show that
+  // late, so `emergency_` still shows the emergency some seconds after its end.
   const bool hasRisen = emergency_.Read() != 0 && wasPressureRollDown_ && !isSeenDown;
-  // An open cover can end the mandate and leave a feed running. The roll then does not turn back.
+  // A stop ends the mandate with which the roll goes down, and a roll that is not down yet then goes up
+  // again. But an open cover can end this mandate and leave a feed running. So as long as the belt jogs, only
+  // an emergency counts as a stop.
   const bool isStopped = Plotter.emergencyHalt != 0 || !(pressureRollMandate_.Holds() || IsJogging(axisY));
   if (!isSelected) {
     roll.holdUp = 0;
@@ -258,12 +291,16 @@ void Legacy_Motion_PLC::FollowRollSelection() {
     roll.holdUp = 1;
   }
   const bool goesDown = isSelected && roll.holdUp == 0;
-  // Only a stop on the way down concerns the roll. So in all other cycles the roll gets a new mandate.
+  // A roll that is already down stays there when a stop comes, unless the stop is an emergency, which cuts
+  // the roll's air. So the roll keeps its mandate only while it is on its way down. In all other cycles it
+  // gets a new one.
   if (!goesDown || isDown) pressureRollMandate_ = {};
+  // `wasPressureRollDown_` stays true from when the sensor has seen the roll down until the roll is sent up.
   wasPressureRollDown_ = goesDown && (wasPressureRollDown_ || isSeenDown);
   Out(command::pressureRoll, goesDown);
-  // The timer measures how long the roll has been on its way down, so it begins anew as long as the roll is
-  // up. It stands at 0 until it is first started, as when the machine's start sends the roll down at once.
+  // The timer measures how long the roll has been on its way down, so it begins anew in each cycle in which
+  // the roll is kept up. If the roll goes down from the driver's first cycle on, nothing has started the
+  // timer yet. It then shows 0, and is started here.
   if (!goesDown || pressureRollTimer_.ElapsedMs() == 0) pressureRollTimer_.Start();
 }
 
@@ -291,11 +328,15 @@ void Legacy_Motion_PLC::RunMovingRoll() {
   EndPendulumAfterStop();
   const int mode = Plotter.introduction.mode;
   const bool hasModes = !ModelIs(models::withPlainMovingRoll);
-  // A roll without modes is on for as long as the machine's options say that there is such a roll.
+  // On the models `withPlainMovingRoll` the roll has no modes. It may move at any time, if the option says
+  // that the machine has such a roll. On the other models the roll may move unless its mode is 0 (off).
   Out(command::pressureRollMove, hasModes ? mode != 0 : Parm("Options.EnableMovingRoll").IsOn());
   Out(command::pressureRollPendulum, mode == rollPendulum);
+  // The roll is heated whenever a temperature is set for it.
   Out(command::pressureRollHeater, Parm("Status.PressureRollTemperatureSetpoint").IsOn());
 
+  // In these names S stands for the moving roll. The request comes from the machine's homing or from a page
+  // for diagnostics. The first call of LEGACY_TimerElapsed starts the time of the pulse.
   TWFflag& homeRequest = Plotter.motionUnit.sHomeRequest;
   if (homeRequest != 0 && LEGACY_TimerElapsed(homePulseMs, slotSHome)) homeRequest = 0;
   Out(command::sHome, homeRequest != 0);
@@ -306,6 +347,7 @@ void Legacy_Motion_PLC::RunBeeper() {
   if (beacon.beeper == 0) {
     beeps_ = false;
   } else if (LEGACY_TimerElapsed(beeps_ ? beacon.beeperOnTime : beacon.beeperOffTime, slotBeeper)) {
+    // The time of the last tone or pause is over. The next call of LEGACY_TimerElapsed starts the next time.
     beeps_ = !beeps_;
   }
   Out(command::beeper, beeps_);

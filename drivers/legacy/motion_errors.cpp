@@ -10,21 +10,24 @@ using namespace motion_unit;
 
 namespace {
 
-// The unit tells its last error by one code. For an error of an axis that is the error's number plus 100 for
-// X, 200 for Y and so on.
+// The unit tells its last error by one code. The code of an axis's error is the error's number plus 100 for
+// X, 200 for Y, 300 for Z and 400 for S, the moving roll. Each code below 100 has a meaning of its own.
 constexpr int codesPerAxis = 100;
 
-/// The sub-code of a failure of the link between the unit's processors, and the number behind which the
-/// unit's codes for such failures begin.
+/// `linkFailure` is the sub-code with which a failure of the link between the unit's processors is raised.
+/// The unit's own codes for such failures are `linkCodes` plus 1 to 99.
 constexpr int linkFailure = 2, linkCodes = 500;
 
-/// The unit's codes that are not raised as errors. 30 is the emergency, which the panel answers by itself.
+/// The unit's codes for which the operator gets no error box: the emergency (30), which the panel answers by
+/// itself, and the errors 11, 12, 17 and 18 of single axes, which are position limits on the motor boards
+/// (IobMotorBoard). The unit is told to reset all these errors like any other.
 constexpr int unraisedCodes[] = {30, 111, 112, 117, 118, 211, 212, 311, 312, 317, 318, 417, 418};
 /// The unit's codes for X, Y, Z and S when the axis is not homed.
 constexpr int notHomedCodes[] = {3, 4, 22, 59};
 
 /// An error of X, Y or Z that is raised in the same way as by other drivers: with an error code of its own in
-/// place of errorDriver.
+/// place of errorDriver. Its text is in `axisTexts`. Only an error of a limit switch has no text there, and
+/// gets the same text as with other drivers.
 struct AxisError {
   static constexpr int unitsCode = -1;  ///< stands for the unit's code in a sub-code
   int number;                           ///< the error's number within the codes of its axis
@@ -34,15 +37,17 @@ struct AxisError {
 constexpr AxisError axisErrors[] = {
     {1, errorLimitSwitch, limitMinimum, AxisError::unitsCode},
     {2, errorLimitSwitch, limitMaximum, AxisError::unitsCode},
-    {7, errorAxisParameter, 0},
-    {8, errorAxisParameter, 1},
+    {7, errorAxisParameter, 0},  // the axis has no parameters
+    {8, errorAxisParameter, 1},  // a parameter of the axis is invalid
     {15, errorDriverFault, AxisError::unitsCode},
 };
 
 /// The text for all errors that have none of their own. "$e" stands for the error's numbers.
 constexpr std::string_view generalText = "<Motion unit>|<Error> $e";
 
-/// The errors of the unit as a whole, by the unit's codes.
+/// The errors of the unit as a whole, by the unit's codes. The texts for 3, 4, 22, 30 and 59 are only seen in
+/// the list of all errors (TWFerrors::DumpErrors). RaiseUnitError does not raise 30, and raises the others as
+/// errorHomeNotExecuted, which has a text of its own.
 constexpr TWFerrorRow errorRows[] = {
     {2, "<Motion unit>|<MISOMOSI failure>", errorContinueButton},
     {3, "<Motion unit>|<X homing not executed>", errorNeedsRestart | errorContinueButton},
@@ -112,7 +117,8 @@ constexpr TWFerrorRow errorRows[] = {
     {92, "<Motion unit>|<Wiper sensors mismatch>", 0},
 };
 
-/// The errors of the unit's handshakes (LegacyHandshake).
+/// The errors of a unit that does not answer a handshake, in which the program sets one bit and the unit
+/// answers with another (see LegacyHandshake).
 constexpr TWFerrorRow handshakeRows[] = {
     {handshakeResetError, "<Motion unit>|<Acknowledge timeout>|<Reset Error bit>", errorRestartProgramButton},
     {handshakeEncoderNotReady, "<Motion unit>|<Acknowledge timeout>|<Encoder not ready>",
@@ -131,7 +137,7 @@ constexpr TWFerrorRow eachAxisRows[] = {
 };
 
 /// A text for an error of any axis. An error that is raised for an axis finds only texts that were registered
-/// for axes. So some texts of the unit are here too.
+/// for axes. So `generalText` is here as well.
 struct AxisText {
   TWFdriverError code;
   TWFerrorRow row;
@@ -146,6 +152,8 @@ constexpr AxisText axisTexts[] = {
      {limitMinimum, "<Motion unit>|$a <software min limit reached>", errorContinueButton}},
     {errorSoftwareLimit,
      {limitMaximum, "<Motion unit>|$a <software max limit reached>", errorContinueButton}},
+    // Every driver fault of the unit gets this text, whatever its sub-code is, because the unit has no other
+    // text for such faults. The sub-code 2 is only seen in the list of all errors (TWFerrors::DumpErrors).
     {errorDriverFault, {2, "<Motion unit>|$a <driver failure>", errorContinueButton}},
 };
 
@@ -153,13 +161,17 @@ constexpr AxisText axisTexts[] = {
 
 void LEGACY_RegisterMotionErrors(Legacy_Motion_PLC& unit) {
   unit.RegisterErrors(generalText, errorRows);
+  // Of the failures of the link between the unit's processors, only the last one has a text of its own:
+  // number 99, which is the unit's code 599.
   unit.RegisterError2(errorDriver, linkFailure, 99, "<Motion unit>|<MISOMOSI error>", errorContinueButton);
   for (const auto& [which, text, flags] : handshakeRows) {
     unit.RegisterError2(errorDriver, legacyHandshakeError, which, text, flags);
   }
+  // An error that is raised for an axis finds only texts that are registered for axes.
   for (const auto& [code, row] : axisTexts) {
     ERR_RegisterAxis1(&unit, errorAnyAxis, code, row.subCode, row.text, row.flags);
   }
+  // These errors are raised with the unit's own code, such as 203 for the number 3 of Y.
   for (int axis = axisX; axis <= axisS; ++axis) {
     for (const auto& [number, text, flags] : eachAxisRows) {
       ERR_RegisterAxis1(&unit, errorAnyAxis, errorDriver, codesPerAxis * (axis + 1) + number, text, flags);
@@ -170,34 +182,47 @@ void LEGACY_RegisterMotionErrors(Legacy_Motion_PLC& unit) {
 void Legacy_Motion_PLC::HandleUnitError() {
   const bool hasError = HasErrorFlag();
   if (hasError) {
-    // Even a mere warning ends the jogs of X and Y. They have to be requested anew when it is gone.
+    // Any error that the unit shows ends the jogs of X and Y, which have to be requested anew when the error
+    // is gone. Even a mere warning ends the jogs, although moves of X and Y go on during a warning. A jog of
+    // Z is left alone here. It ends when it is released, or when the unit itself ends it.
     for (const int axis : {axisX, axisY}) Withdraw(axis, CurrentRequest(axis, TWFmotion::jog).ticket);
     // The reset is requested before the error is raised, because whoever hears of the error may look at the
-    // request.
+    // request. The request is set in each cycle of the error, so a reset that has not helped is repeated.
     Plotter.motionUnit.errorResetRequest = 1;
-    if (!isErrorRaised_) RaiseUnitError(LEGACY_DevInWord(*device, status::lastError));
+    // The unit shows its error until the reset, but the error is raised only once.
+    if (!isErrorHandled_) RaiseUnitError(LEGACY_DevInWord(*device, status::lastError));
   }
-  isErrorRaised_ = hasError;
+  isErrorHandled_ = hasError;
+  // This call carries out the reset that was requested above, step by step over many cycles. A good reset
+  // ends when the unit no longer shows its error, so this call is needed without an error too.
   RunErrorReset(Plotter.motionUnit.errorResetRequest);
 }
 
 void Legacy_Motion_PLC::RaiseUnitError(int code) {
-  const int axis = code / codesPerAxis - 1;  // below X for a code of the unit as a whole
+  const int axis = code / codesPerAxis - 1;  // -1, which is no axis, for a code below 100
   const auto notHomed = std::ranges::find(notHomedCodes, code);
-  const auto common = std::ranges::find(axisErrors, code % codesPerAxis, &AxisError::number);
+  const auto sharedError = std::ranges::find(axisErrors, code % codesPerAxis, &AxisError::number);
+  // Returns a sub-code of `axisErrors`, with the unit's code in place of `unitsCode`.
   const auto subCode = [code](int given) { return given == AxisError::unitsCode ? code : given; };
   const bool isLinkFailure = code > linkCodes && code < linkCodes + codesPerAxis;
 
   if (std::ranges::count(unraisedCodes, code) != 0) return;
   if (notHomed != std::end(notHomedCodes)) {
+    // The place of the code in the list is the number of the axis.
     SetAxisError(static_cast<int>(notHomed - notHomedCodes), errorHomeNotExecuted, code);
-  } else if (axis >= axisX && axis <= axisZ && common != std::end(axisErrors)) {
-    SetAxisError(axis, common->code, subCode(common->sub1), subCode(common->sub2));
+  } else if (axis >= axisX && axis <= axisZ && sharedError != std::end(axisErrors)) {
+    // Other drivers raise this error with the same code.
+    SetAxisError(axis, sharedError->code, subCode(sharedError->sub1), subCode(sharedError->sub2));
   } else if (isLinkFailure) {
+    // This failure concerns the whole unit. SetError also stores the error for axis 0, which is the carriage.
+    // So a motion of the carriage that is under way fails too.
     SetError(errorDriver, linkFailure, code - linkCodes);
   } else if (axis >= axisX && axis <= axisWiper) {
+    // Only the code 500 stands for the wiper here, because 501 to 599 are failures of the link.
     SetAxisError(axis, errorDriver, code);
   } else {
+    // By its number this error belongs to no axis, such as 47 for the washer's thermal switch. So the error
+    // is only raised. SetError would also store it for axis 0, and a motion of the carriage would then fail.
     RaiseError(errorDriver, code, 0, 0, {});
   }
 }

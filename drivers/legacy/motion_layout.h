@@ -6,7 +6,8 @@
 #include "drivers/legacy/parameter_block.h"
 
 /// The layout of what the motion unit exchanges with the program: its process data and its parameter blocks.
-/// Bits, words and double words are numbered as in process_image.h.
+/// Bits, words and double words are numbered from 0 through all process-data objects of one direction, as in
+/// process_image.h.
 namespace motion_unit {
 
 /// The axes of the driver: the carriage, the belt, the height of the heads, the moving roll and the wiper.
@@ -15,20 +16,21 @@ enum Axis { axisX = 0, axisY = 1, axisZ = 2, axisS = 3, axisWiper = 4 };
 /// The time in ms that the unit has to answer a command, and the time for a motion to end.
 inline constexpr int startTimeout = 1600, endTimeout = 90'000;
 
-/// What the unit sends.
+/// The process data that the motion unit sends.
 namespace status {
-/// Each bit is set while what its name says is so, unless its comment says otherwise.
+/// Each bit is set as long as the machine is as the bit's name says, unless the bit's comment says otherwise.
 enum Bit {
   drivesFault = 2,
-  externalStop = 3,
+  /// A unit outside the machine runs. With "Options.ExternalUnitCheck" a job pauses while the unit stands.
+  externalUnitRuns = 3,
   safetyDevicesOff = 4,
-  fabricPresent = 5,
+  fabricPresent = 5,  ///< there is media in the machine
   foldDetected = 6,
   rearDoorOpen = 7,
-  zRefDone = 8,        ///< the height of the heads is homed
-  xRefDone = 9,        ///< the carriage is homed
-  frontDoorOpen = 10,  ///< the other way round: set while the door is closed
-  rearPause = 11,      ///< the button "pause" at the rear is pressed
+  zRefDone = 8,  ///< the height of the heads is homed
+  xRefDone = 9,  ///< the carriage is homed
+  frontDoorClosed = 10,
+  rearPause = 11,  ///< the button "pause" at the rear is pressed
   pressureRollDown = 12,
   emergency = 13,
   encoderReady = 14,  ///< the answer to `encoderRequest`: the unit has read its encoders
@@ -45,23 +47,25 @@ enum Bit {
   executing = 27,  ///< a homing of the carriage or a motion of the wiper is under way
   yMoving = 28,
   xMoving = 29,
-  cappingUpSensor = 39,
+  cappingUpSensor = 39,  ///< is shown on the pages for diagnostics
   xHomeSensor = 40,
   zHomeSensor = 41,
   zMinLimit = 42,
   zMaxLimit = 43,
-  speedMinusButton = 44,
-  speedPlusButton = 46,
+  speedMinusButton = 44,  ///< the key for a slower belt
+  speedPlusButton = 46,   ///< the key for a faster belt
   xMinLimit = 48,
   xMaxLimit = 49,
   extractionSensor = 50,
-  thermalSwitch = 51,
+  thermalSwitch = 51,  ///< something is too hot
   extractionStop = 52,
-  foldAbort = 53,  ///< the fold sensor "abort" sees a fold
-  foldPause = 54,  ///< the fold sensor "pause" sees a fold
+  // Two sensors on the carriage look for folds in the media. A fold at the sensor "pause" only pauses the
+  // job, and one at the sensor "abort" also stops the carriage.
+  foldAbort = 53,
+  foldPause = 54,
   wiperAtEnd = 55,
   wiperAtHome = 56,
-  warningFlag = 57,  ///< the error that the unit shows is only a warning, so motions go on
+  warningFlag = 57,  ///< the unit's error is only a warning, so moves of X and Y go on
   wiperIsDown = 59,
 };
 /// The unit's code for its last error, and the raw values of the two fold sensors.
@@ -70,7 +74,7 @@ enum Word { lastError = 12, foldAbortSensor = 14, foldPauseSensor = 15 };
 enum Dword { encoderX = 2, encoderY = 3, encoderS = 4, encoderZ = 5 };
 }  // namespace status
 
-/// What the unit gets.
+/// The process data that the motion unit gets.
 namespace command {
 /// A homing and a move begin when their bit is set. The bit stays set until the unit shows the motion. The
 /// bit of a jog stays set for as long as the jog is to last.
@@ -82,7 +86,8 @@ enum Bit {
   zEnable = 3,
   cappingEnable = 4,
   cappingPosition = 5,  ///< set to open the capping
-  /// A move of the carriage takes `xReverseSpeed` of parameter block 1, and not `xForwardSpeed`.
+  /// While this bit is set, a move of the carriage takes `xReverseSpeed` of parameter block 1. Otherwise the
+  /// move takes `xForwardSpeed`.
   xUsesReverseSpeed = 6,
   widener = 7,
   dryer = 9,
@@ -131,35 +136,38 @@ enum Bit {
   exhauster = 151,
   dischargeBars = 152,
   xKeepPosition = 153,
-  xFaultCheck = 154,  ///< the key "CheckDriverFault" is set for the carriage
+  xFaultCheck = 154,  ///< the carriage must not begin a move while a drive has a fault
   staticBars = 155,
 };
 /// Where the next move of the carriage or the belt goes, in encoder counts.
 enum Dword { xTarget = 2, yTarget = 3 };
 }  // namespace command
 
-/// Parameter block 1: the settings of the axes and of the units around the belt. Speeds, approaches,
-/// thresholds and torques are in levels, the unit's own measure. Only the unit knows what it does with an
-/// approach or a threshold. Ramps have the form that Ramp gives them.
+/// Parameter block 1: the settings of the axes and of the units around the belt. The two numbers of a field
+/// are the place of its first byte in the block, and its length in bytes. Speeds, approaches, thresholds and
+/// torques are in levels, the unit's own measure. Only the unit knows what it does with an approach or a
+/// threshold. Accelerations and decelerations have the form that Ramp gives them.
 namespace block1 {
 inline constexpr BlockField foldPauseThreshold{0, 2}, foldAbortThreshold{2, 2};
 inline constexpr BlockField staticBarsTimeout{4, 1}, staticBarsPower{5, 1};
 inline constexpr BlockField zWipingTolerance{6, 1}, washerWaterFlow{7, 1};
-/// The anticipation is a distance in encoder counts. A move already shows as ended when the axis is only so
-/// far from its target.
+/// The anticipation is a distance in encoder counts. A move already shows as ended when the axis has come
+/// this near to its target.
 inline constexpr BlockField zTarget{16, 4}, yAnticipation{20, 4}, xAnticipation{24, 4};
 inline constexpr BlockField xMaximum{28, 4}, xMinimum{32, 4}, extractionFactor{36, 4};
 inline constexpr BlockField xApproach{40, 2}, yApproach{42, 2}, xDeceleration{44, 2}, yDeceleration{46, 2};
 inline constexpr BlockField xForwardSpeed{48, 2}, ySpeed{50, 2}, yFastTorque{52, 2}, ySlowTorque{54, 2};
 inline constexpr BlockField xJogSpeed{56, 2}, yJogSpeed{58, 2}, xAcceleration{60, 2}, yAcceleration{62, 2};
 inline constexpr BlockField xReverseHomeSpeed{64, 2}, xForwardHomeSpeed{66, 2}, xReverseSpeed{68, 2};
-inline constexpr BlockField pressureRollTimeout{70, 2}, dryerStopDelay{74, 2};  // s
+inline constexpr BlockField pressureRollTimeout{70, 2}, dryerStopDelay{74, 2};  // both in seconds
 inline constexpr BlockField xMinThreshold{77, 1}, yMinThreshold{78, 1}, heaterPower{80, 1}, dryerPower{81, 1};
 inline constexpr BlockField unwinderSpeed{82, 1}, winderSpeed{83, 1}, foldSensitivity{84, 1},
     extraction{85, 1};
 }  // namespace block1
 
-/// Parameter block 2: the settings of the moving roll. Only the unit of the kind "Motion3" gets this block.
+/// Parameter block 2: the settings of the moving roll. There are two kinds of motion unit, "Motion" and
+/// "Motion3", and only "Motion3" gets this block. Ranges and margins are in encoder counts of the roll. Only
+/// the unit knows how it moves the roll by these settings.
 namespace block2 {
 inline constexpr BlockField maxRange{4, 4}, minRange{8, 4}, stopMargin{12, 4}, startMargin{16, 4};
 inline constexpr BlockField speedFactor{20, 4}, returnSpeed{24, 4}, slowSpeed{28, 4};
@@ -168,8 +176,10 @@ inline constexpr BlockField returnSpeedInc{40, 2}, returnSpeedDec{42, 2}, pendul
 inline constexpr BlockField blockNumber{99, 1};
 }  // namespace block2
 
-/// Returns an acceleration or deceleration in the form that the unit takes: as its reciprocal, so that a high
-/// number stands for a gentle ramp. Returns the gentlest ramp when `acceleration` is not above 0.
+/// Returns an acceleration or deceleration in the form that the unit takes: 100,000 divided by
+/// `acceleration`, so that a high number stands for a gentle ramp. `acceleration` is a word of the axis, such
+/// as TWFaxis::moveAcc, in which a high number stands for a steep ramp. Returns the gentlest ramp when
+/// `acceleration` is not above 0.
 [[nodiscard]] int Ramp(std::int32_t acceleration);
 
 /// Returns the names of the unit's process data, for the monitors.

@@ -13,22 +13,22 @@ WiperSequence::WiperSequence(LegacyUnit& unit, Kind kind)
       request_(kind == Kind::cycle ? Plotter.motionUnit.wiperCycleRequest : Plotter.wiper.moveRequest),
       slot_(kind == Kind::cycle ? slotWiperCycle : slotWiperMove),
       done_(WiperEvent()) {
-  Abandon();  // a request from before the machine's last stop
+  Abandon();  // drops a request from before the machine's last stop
 }
 
 void WiperSequence::Run() {
   switch (state_) {
     case State::idle:
       if (request_ == 0) return;
-      // A stop has come since somebody asked for the motion.
+      // A stop that has come since somebody asked for the motion ends the request.
       if (!WiperMandate.get().Holds()) return End();
       // A unit that has halted takes no command. The request waits until the unit's error is reset.
       if (!IsHalted(unit_)) Command();
       return;
     case State::waitBegin:
       if (IsHalted(unit_)) {
-        // The unit has not taken the command, and gets it anew when its error is reset. But if the halt has
-        // also ended the mandate, the request ends.
+        // The unit has not taken the command. The state `idle` gives it anew when the unit's error is reset,
+        // or ends the request if the halt has also ended the mandate.
         ClearCommands();
         Go(State::idle);
       } else if (unit_.In(status::executing)) {
@@ -40,6 +40,8 @@ void WiperSequence::Run() {
       }
       return;
     case State::waitEnd:
+      // The request ends as soon as the unit no longer shows the motion, whether or not the wiper has
+      // arrived. If the unit has broken the motion off, HandleUnitError deals with the unit's error.
       if (!unit_.In(status::executing)) return Go(State::end);
       if (LEGACY_TimerElapsed(endTimeout, slot_)) Fail(errorMoveTimeout);
       return;
@@ -64,9 +66,13 @@ void WiperSequence::Command() {
 
 void WiperSequence::CommandMove() {
   const std::int32_t target = Plotter.wiper.moveTarget;
-  // Machine control asks these units only for the start, the end and down. Any other target sets none of the
-  // bits. The unit then begins nothing, and the request fails in `waitBegin`.
-  if (target > wiperTwiceDown) unit_.SetAxisError(axisWiper, errorAxisParameter);
+  // The motion unit can move its wiper to the start, to the end, or down, and the program's commands ask for
+  // no other place. Any other target sets none of the bits, although the log says "to Down". The unit then
+  // begins nothing, and after some time the request fails in the state `waitBegin`, which raises an error.
+  // For a target above the highest WiperTarget that is the second error, because this function has already
+  // raised one.
+  const bool isUnknown = target > wiperTwiceDown;
+  if (isUnknown) unit_.SetAxisError(axisWiper, errorAxisParameter);
   unit_.Out(command::wiperToHome, target == wiperStart);
   unit_.Out(command::wiperToEnd, target == wiperEnd);
   unit_.Out(command::wiperToDown, target == wiperDown);

@@ -5,10 +5,10 @@
 namespace {
 
 constexpr int parameterIndex = 0x2500;  ///< the unit's object that takes the parameters
-/// The first sub-code of the bus error when the node has refused a transfer. Other sub-codes mean that the
-/// node has not answered, for example.
+/// The first sub-code of the bus error when the node has refused a transfer. Other sub-codes stand for other
+/// failures, such as a node that has not answered.
 constexpr int refusedByNode = 4;
-constexpr int mostTries = 4;
+constexpr int mostTries = 4;  ///< how often a block is sent that the unit refuses
 
 }  // namespace
 
@@ -26,7 +26,8 @@ Errand::Ticket ParameterBlock::Update(std::initializer_list<Value> values) {
       for (int i = 0; i < field.bytes; ++i)
         bytes[field.offset + i] = static_cast<std::uint8_t>(value >> 8 * i);
     }
-    // Without a new transfer the unit would never get the values of one that has failed.
+    // When the last transfer is over and has failed, the unit still lacks its values. So the block is sent
+    // again, even if no value has changed since.
     const Errand::Ticket latest = transfers_.Latest();
     const bool wasLost = !transfers_.Result(latest).value_or(true);
     return bytes != before || wasLost ? transfers_.Ask() : latest;
@@ -34,8 +35,8 @@ Errand::Ticket ParameterBlock::Update(std::initializer_list<Value> values) {
 }
 
 bool ParameterBlock::Send() {
-  // The ticket is taken before the bytes are read. So a change that comes in between gets a transfer of its
-  // own.
+  // The ticket is taken before Write reads the values of the block. If it were taken afterwards, a value that
+  // another thread changes in between would count as sent, although the unit has not got it.
   const Errand::Ticket ticket = transfers_.Latest();
   const bool hasArrived = Write();
   transfers_.Answer(ticket, hasArrived);
@@ -48,11 +49,13 @@ bool ParameterBlock::IsDue() {
 }
 
 bool ParameterBlock::Transmit() {
-  // The ticket is taken before the bytes are read. So a change that comes in between gets a transfer of its
-  // own.
+  // The ticket is taken before Write reads the values of the block. If it were taken afterwards, a value that
+  // another thread changes in between would count as sent, although the unit has not got it.
   const Errand::Ticket ticket = transfers_.Latest();
   const bool hasArrived = Write();
-  if (!hasArrived && HandleFailure()) {
+  const bool getsAnotherAttempt = !hasArrived && HandleFailure();
+  if (getsAnotherAttempt) {
+    // The transfer stays open, and IsDue tells when the time for the next attempt has come.
     sinceFailure_.Start();
     return false;
   }
@@ -67,6 +70,8 @@ bool ParameterBlock::HandleFailure() {
     LEGACY_ReportPendingError();
     return false;
   }
+  // A block that the unit has refused is sent again, up to three times. So the error of this refusal is
+  // cleared here, before the cycle can report it to the operator. Only the last refusal is reported, below.
   TheBus.ClearError();
   driver_.Log(logFaults, "SDO %s failed=%d", kind_.name, ++failures_);
   if (failures_ < mostTries) return true;
@@ -76,6 +81,7 @@ bool ParameterBlock::HandleFailure() {
 
 void LEGACY_ReportPendingError() {
   ACC_ERROR error;
+  // ClearError returns false for an error that ends the cycle, and leaves this error pending.
   if (TheBus.ClearError(&error) && error.code != 0) {
     TWFauto_ReportBusError(error.code, error.sub1, error.sub2, 0, {});
   }

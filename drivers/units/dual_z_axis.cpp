@@ -29,14 +29,15 @@ constexpr int refreshInMotion = 10, refreshAtRest = 250;
 constexpr DualZaxis::Axis sensorsFirst[] = {DualZaxis::sensor1, DualZaxis::sensor2, DualZaxis::motor1,
                                             DualZaxis::motor2};
 
-/// Makes the motor of one end of the beam. `line` is the gateway's CAN line to that end, 0 or 1.
+/// Makes the motor of one end of the beam. `line` is the gateway's CAN line to that end, 0 or 1. The motor is
+/// node 1 there, and its errors belong to the unit 113 or 213.
 std::shared_ptr<MKT> CreateMotor(int line) {
   const std::shared_ptr<MKT> motor = MKT::Create(fmt::format("Z{} Motor", line + 1), 100 * line + 113,
                                                  fmt::format("tarn_iob:1->can{}:1", line));
   TWFaxis& axis = motor->axes[0];
-  axis.timeout = 20'000;
-  // The drive takes this time over when it starts, and may refuse to change it later. So it gets the shorter
-  // of the two times here.
+  axis.timeout = 20'000;  // ms
+  // The drive learns at its start how often it has to send its position, and may refuse a change later. So it
+  // starts with the short time that a motion needs. At rest SetEncoderRefresh asks for a longer time.
   axis.encoderRefresh = refreshInMotion;
   // Speeds are in rpm, and ramps in rpm per second.
   axis.jogSpeed = 100;
@@ -44,18 +45,25 @@ std::shared_ptr<MKT> CreateMotor(int line) {
   axis.jogAcc = axis.jogDec = axis.moveAcc = axis.moveDec = 500;
   motor->BindAxisOutput("Halt", Plotter.emergencyHalt);
   motor->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-Z-02.ccr"});
-  motor->SetConfig("EncoderScaling", {1, 125});
-  motor->SetConfig("PositionWindow", {3, 10});  // units of the position, ms
-  // The drive itself switches the power off at once, because KeepPower decides how long both motors keep it.
+  motor->SetConfig("EncoderScaling", {1, 125});  // one revolution has 125 units of the position
+  motor->SetConfig("PositionWindow", {3, 10});   // a target is reached within 3 units of it for 10 ms
+  // KeepPower decides how long both motors keep their power. With 0 the drive adds no time of its own to
+  // that.
   motor->SetConfig("PowerTimeout", {0});
+  // This is the drive's usual homing method, by its number in the CiA 402 profile, and would turn the motor.
+  // DualZaxis homes by HomeFrom, which gives the motor a new position without turning it. For that moment
+  // HomeFrom sets another method, and then gives the drive this one back.
   motor->SetConfig("HomingMethod", {1});
   return motor;
 }
 
-/// Makes the position sensor of one end of the beam. `line` is the same as for the motor.
+/// Makes the position sensor of one end of the beam. `line` is the gateway's CAN line to that end, 0 or 1.
+/// The sensor is node 5 there, and its errors belong to the unit 105 or 205.
 TWFdrvPtr CreateSensor(int line) {
   const TWFdrvPtr sensor = MSA501::Create(fmt::format("Z{} Encoder", line + 1), 100 * line + 105,
                                           fmt::format("tarn_iob:1->can{}:5", line));
+  // This setting is for the resistor at the end of a CAN line. It has no effect: MSA501 accepts the setting,
+  // but does not pass it on to the sensor.
   sensor->SetConfig("Bus_Terminator", {1});
   sensor->axes[0].encoderRefresh = refreshInMotion;
   return sensor;
@@ -68,6 +76,8 @@ DualZaxis::DualZaxis(std::string_view name, int id)
       automationLog_(TWFlogger::RegisterChannel("Automat")),
       mainLog_(TWFlogger::RegisterChannel("MainApp")) {
   UseAxis(joint);
+  // The parts are in the order of their axes: first both motors, then both sensors. Each motor's axis here
+  // stands for axis 0 of the motor's own driver.
   for (int side = 0; side < 2; ++side) {
     parts_[side] = motors_[side] = AddPart(CreateMotor(side));
     parts_[2 + side] = AddPart(CreateSensor(side));
@@ -90,7 +100,7 @@ bool DualZaxis::DoSensorsDiffer() const {
   return Distance(sensor1, sensor2) > Parm("Motion.CarriageHeight.MaxEncodersDelta").GetInt();
 }
 
-// Keys
+// The technician's commands, and questions
 
 bool DualZaxis::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
@@ -153,6 +163,9 @@ bool DualZaxis::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& a
 
 std::string DualZaxis::Message(std::string_view question, int axis) const {
   if (axis >= motor1 && axis <= sensor2) return MessageOf(Part(axis), question);
+  // Here `axis` is the joint axis, which speaks for the whole beam. A mismatch of the sensors is its first
+  // error. After that the first part that is not ready answers, so the order of `sensorsFirst` decides which
+  // trouble the operator reads of.
   if (hasMismatch_ && question == infoErrorMessage) {
     return std::string(TWFdrv_TableText(errorRows, encodersMismatch));
   }
@@ -175,16 +188,18 @@ bool DualZaxis::ResetFault() {
 
 void DualZaxis::Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc,
                     std::int32_t dec) {
-  if (MotorsOf(axis).empty()) return FailAtOnce(errorJogNotStarted);
-  // When there is no joint jog to end, the base's function lets the caller go without a wait.
+  if (MotorsOf(axis).empty()) return FailAtOnce(errorJogNotStarted);  // this is the axis of a sensor
+  // When there is no joint jog to end, the motors need no request. The base's function then ends the caller's
+  // wait at once, because axis 0 has no jog of its own.
   if (axis == joint && !on && !IsJogging(joint)) return TWFdrv::Jog(joint, false, direction, speed, acc, dec);
   PassJogOn(axis, on, direction);
+  // Await does not wait here. It ties those who wait for axis 0 to the motors of this request.
   Await(axis);
 }
 
 void DualZaxis::PassJogOn(int axis, bool on, int direction) {
   TWFlogger::Printf(automationLog_, "Jog !run && exec[a].jog=%d", IsJogging(axis));
-  isJoint_ = axis == joint;
+  isJoint_ = axis == joint;  // WatchSensors lets the sensors differ after a request to one motor alone
   if (on && axis == joint) {
     {
       const std::scoped_lock lock(jogMutex_);
@@ -193,8 +208,10 @@ void DualZaxis::PassJogOn(int axis, bool on, int direction) {
     }
     return StartJointJogWhenFree();
   }
+  // From here on, the request begins the jog of a single motor, or ends a jog.
   DropWaitingJog();
   if (on) return StartJog(axis, direction);
+  // When the release names no direction (keepValue), the direction of the running jog counts.
   if (axis == joint) return EndJointJog(GivenOr(direction, Part(motor1).axes[0].jogDirection));
   TWFlogger::Printf(automationLog_, "Stop%d", axis);
   Part(axis).Jog(false, direction, keepValue, keepValue, keepValue);
@@ -202,6 +219,7 @@ void DualZaxis::PassJogOn(int axis, bool on, int direction) {
 
 void DualZaxis::StartJog(int axis, int direction) {
   SetEncoderRefresh(refreshInMotion);
+  // The limits of the beam hold for both motors, even when only one of them jogs.
   for (const TWFdrvPtr& motor : MotorsOf(joint)) {
     motor->axes[0].minPosition = axes[joint].minPosition.load();
     motor->axes[0].maxPosition = axes[joint].maxPosition.load();
@@ -213,7 +231,7 @@ void DualZaxis::StartJointJogWhenFree() {
   const std::scoped_lock lock(jogMutex_);
   if (!isJogWaiting_ || IsMoving(joint) || IsRequested(joint, TWFmotion::home)) return;
   StartJog(joint, waitingDirection_);
-  // This comes last, so that IsRequested tells of the jog all the time.
+  // This word is cleared last, so that IsRequested tells of the jog all the time.
   isJogWaiting_ = false;
 }
 
@@ -224,11 +242,11 @@ void DualZaxis::DropWaitingJog() {
 
 void DualZaxis::EndJointJog(int direction) {
   constexpr std::int32_t wayToStop = 8;  // in units of the motors' position, 125 of which are a revolution
-  if (!IsJogging(joint)) return;         // the jog has waited, and never began
+  if (!IsJogging(joint)) return;         // DropWaitingJog has already ended a jog that was only waiting
   const std::int32_t lowest = axes[joint].minPosition, highest = axes[joint].maxPosition;
   auto target = plat::clamp_to_integer<std::int32_t>(
       static_cast<double>(Position(motor1)) + (direction == directionForward ? wayToStop : -wayToStop));
-  // Two equal positions stand for no limits.
+  // When both limits are equal, the axis has no limits.
   if (lowest != highest) target = std::min(std::max(target, lowest), highest);
   // The request of a move also withdraws the jog.
   for (const TWFdrvPtr& motor : MotorsOf(joint)) {
@@ -243,23 +261,26 @@ bool DualZaxis::Move(int axis, int mode, std::int32_t target, std::int32_t speed
       "ZMove START: ABS_E 1=%d, ABS_E 2=%d, delta ABS_E =%lld, RT_ENC 1=%d, RT_ENC 2=%d, delta RT_ENC=%lld",
       Position(sensor1), Position(sensor2), Distance(sensor1, sensor2), Position(motor1), Position(motor2),
       Distance(motor1, motor2));
+  // The axis of a sensor has no motor. An axis that is not ready takes no move, but can still be stopped.
   if (MotorsOf(axis).empty() || (axes[axis].ready == 0 && mode != moveStop)) {
     FailAtOnce(errorMoveNotStarted);
     return false;
   }
   DropWaitingJog();
   SetEncoderRefresh(refreshInMotion);
-  isJoint_ = axis == joint;
+  isJoint_ = axis == joint;  // WatchSensors lets the sensors differ after a request to one motor alone
   for (const TWFdrvPtr& motor : MotorsOf(axis)) motor->Move(mode, target, speed, acc, dec, extra);
+  // Await does not wait here. It ties those who wait for axis 0 to the motors of this request.
   Await(axis);
   return true;
 }
 
 void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value2*/) {
-  constexpr int leastHomingMs = 800;  // the homing takes this long even when the motors are done earlier
+  // The motors get at least this time to take over their positions, even if they are done sooner.
+  constexpr int leastHomingMs = 800;
   // The whole homing has the mandate of its caller, so after a stop none of its later steps begins.
   const TWFmandate::Scope scope;
-  const long long difference = Distance(sensor1, sensor2);
+  const long long difference = Distance(sensor1, sensor2);  // is logged at the start and again at the end
   const auto log = [&](const char* moment) {
     TWFlogger::Printf(mainLog_, "ZHome %s: ABS_E 1=%d, ABS_E 2=%d, delta ABS_E =%lld", moment,
                       Position(sensor1), Position(sensor2), difference);
@@ -273,22 +294,25 @@ void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value
   }
 
   DropWaitingJog();
-  // Until the end of this function FollowOperation does not let go whoever waits for axis 0.
+  // From here to the end of this function `homingCallers_` is above 0. Meanwhile FollowOperation lets nobody
+  // go who waits for axis 0 (`joint`), because the jog that wakes the motors belongs to the homing.
   homingCallers_.fetch_add(1);
   HomeBothFrom(sensor1, sensor2);
+  // Await does not wait here. It ties those who wait for axis 0 to both motors.
   Await(joint);
   plat::sleep_ms(leastHomingMs);
-  // The jog that wakes the motors ends with a move to a place near the position of motor 1. This position is
-  // only right after the homing, so the jog has to wait for that.
+  // The jog that wakes the motors ends with a move to a place near the position of motor 1. Motor 1 has its
+  // correct position only when the homing is over, so the jog has to wait for that.
   if (TWFauto_WaitAllAxes(plat::forever, {parts_[0], parts_[1]}) == axisDone) WakeMotors();
   log("END");
   homingCallers_.fetch_add(-1);
 }
 
 void DualZaxis::WakeMotors() {
+  // The steps wait for 100 ms, jog for 500 ms, and then give the motors 400 ms to end the jog.
   struct Step {
     const char* text;         // for the log
-    std::optional<bool> jog;  // true begins the jog, false ends it, and nothing leaves it as it is
+    std::optional<bool> jog;  // true begins the jog, false ends it; an empty value only waits
     int ms;                   // the time until the next step
   };
   static constexpr Step steps[] = {
@@ -297,11 +321,11 @@ void DualZaxis::WakeMotors() {
       {"Forced Z JOG 1 OFF", false, 400},
   };
   for (const auto& [text, jog, ms] : steps) {
-    const bool endsJog = jog == false;
-    // After a stop the jog no longer begins. But a jog that has begun is still ended.
+    const bool beginsJog = jog == true, endsJog = jog == false;
+    // After a stop the jog no longer begins. But the last step ends a jog that still runs, even after a stop.
     if (!endsJog && !TWFmandate::Current().Holds()) return;
     TWFlogger::Printf(automationLog_, "%s", text);
-    if (jog && (!endsJog || IsJogging(joint))) PassJogOn(joint, *jog, directionForward);
+    if (beginsJog || (endsJog && IsJogging(joint))) PassJogOn(joint, beginsJog, directionForward);
     plat::sleep_ms(ms);
   }
 }
@@ -325,6 +349,8 @@ void DualZaxis::StopWith(int axis, std::int32_t position) {
 void DualZaxis::Abandon(int axis) {
   DropWaitingJog();
   for (const TWFdrvPtr& motor : MotorsOf(axis)) motor->Abandon(0);
+  // A joint jog that was still waiting has given the motors no request that could fail. So the request to
+  // axis 0 is given up as well, and whoever waits for the jog learns that it has failed.
   if (axis == joint) TWFdrv::Abandon(joint);
 }
 
@@ -350,7 +376,8 @@ void DualZaxis::Process() {
   Publish();
   if (isJogWaiting_) StartJointJogWhenFree();
   const bool isBusy = IsBusy(joint);
-  // When one motor has a fault or the sensors differ too much, the motion of both motors is stopped.
+  // When one motor has a fault or the sensors differ too much, both motors have to stop. That is what
+  // RequestAxisReset does: in spite of its name it resets no fault, but has the drive stop its motion.
   if (isBusy && (axes[joint].fault != 0 || hasMismatch_)) {
     for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->RequestAxisReset(0);
   }
@@ -362,21 +389,22 @@ void DualZaxis::Process() {
 }
 
 void DualZaxis::KeepPower(bool isBusy, bool wasBusy) {
-  // The motors keep their power for this time after a motion. They lose it in the same cycle, so that later
+  // The motors keep their power for this time after a motion. Both lose it in the same cycle, so that later
   // neither has to wait for the other to power up.
   constexpr int restMs = 500;
   if (isBusy) keepsPower_ = true;
   if (rest_.TickIfEnabled(!isBusy, restMs)) keepsPower_ = false;
   for (const TWFdrvPtr& motor : MotorsOf(joint)) {
     motor->axes[0].power = keepsPower_;
-    // A new request is held back for one more cycle. By then the other motor has its request, too.
-    motor->axes[0].waits = !(isBusy && wasBusy);
+    // A motor that is held back begins no request. Both are held back at rest, and in the first cycle of a
+    // new request. After that cycle both motors have their request.
+    motor->axes[0].isHeldBack = !(isBusy && wasBusy);
   }
 }
 
-/// If one end of the beam began a joint move before the other, the beam would slant. So the motors get ready,
-/// and then wait here for each other. When one motor cannot begin a joint motion, the other does not do it
-/// alone.
+/// If one end of the beam began a joint move before the other, the beam would slant. So each motor powers up
+/// and gets ready, but then waits here (DelayStart) until the other is ready as well. When one motor cannot
+/// begin a joint motion, the other does not do it alone.
 void DualZaxis::StartTogether() {
   const auto isAny = [this](MKT::Start start) {
     return std::ranges::any_of(motors_, [=](const auto& motor) { return motor->GetStart() == start; });
@@ -394,6 +422,8 @@ void DualZaxis::StartTogether() {
 }
 
 void DualZaxis::WatchSensors() {
+  // Just after both sensors were set to zero, one of them may still show its old position. So they are not
+  // compared before `comparesFrom_`.
   if (!AreSensorsReady() || plat::ticks_ms() < comparesFrom_) return;
   const bool differ = isJoint_ && DoSensorsDiffer();
   // The error is raised only once, when the mismatch begins.
@@ -405,6 +435,7 @@ void DualZaxis::WatchSensors() {
 
 void DualZaxis::Publish() {
   bool isReady = !hasMismatch_;
+  // `sensorsFirst` has all motors and sensors. Their order does not matter here.
   for (const Axis axis : sensorsFirst) {
     axes[axis].position = Position(axis);
     axes[axis].ready = IsReady(Part(axis));
@@ -422,10 +453,12 @@ void DualZaxis::Publish() {
 }
 
 void DualZaxis::FollowOperation() {
-  // The ticket is read first. Its request was made after those to the motors. So what the motors tell from
-  // here on belongs to this ticket, and not to an older one.
+  // Axis 0 (`joint`) has no motor of its own. So Await gives it a request of the kind `own`, for which the
+  // callers wait, and this function ends that request when the motors are done. The ticket of the request is
+  // read before the outcomes of the motors. Otherwise a newer request could come in between, and would be
+  // ended by the outcomes of the motion before it.
   const Ticket ticket = CurrentRequest(joint, TWFmotion::own).ticket;
-  if (ticket == 0) return;
+  if (ticket == 0) return;  // nobody has to wait for axis 0
   const auto noteError = [&](int code) {
     // Axis 0 keeps the first error. But "halted" gives way to any other error, because the halt may only be
     // this driver's answer to that error.
@@ -434,15 +467,19 @@ void DualZaxis::FollowOperation() {
   };
   if (hasMismatch_) noteError(errorDriver);
 
-  const int axis = awaited_;
+  const int axis = awaited_;  // the axis that the last request was for
+  // A homing is not done before the function Home has ended. A joint jog that still waits has not even begun.
   bool isDone = homingCallers_ == 0 && !isJogWaiting_;
   for (const TWFdrvPtr& motor : MotorsOf(axis)) {
+    // A motor has an outcome as soon as nobody has to wait for it any more. With a jog this is so when the
+    // jog has begun.
     const std::optional<int> outcome = motor->Outcome(0);
     noteError(outcome.value_or(0));
     isDone = isDone && outcome;
   }
   if (!isDone) return;
-  // Whoever waits for a jog is let go when the jog has begun. The request stays open until the jog has ended,
-  // because it may still fail.
-  IsBusy(axis) ? Signal(joint, ticket) : Finish(joint, ticket);
+  // All motors have their outcome, so whoever waits for axis 0 is let go. A jog that has only begun goes on,
+  // and may still fail. So the request itself stays open until no motor is busy any more, and Finish ends it
+  // then.
+  IsBusy(axis) ? LetWaitersGo(joint, ticket) : Finish(joint, ticket);
 }

@@ -35,7 +35,8 @@ constexpr TWFerrorRow errorRows[] = {
 /// active.
 enum Led : std::uint8_t { ledOff = 0, ledRollWaits = 1, ledModeWaits = 2, ledOn = 3 };
 
-/// Makes the drive of the roll. It halts in an emergency, and while a cover of the media's way is open.
+/// Makes the drive of the roll. Two words are bound to its command "Halt". The drive halts while at least one
+/// of them is set: in an emergency, and while a cover of the media's way is open.
 TWFdrvPtr CreateMotor() {
   const TWFdrvPtr motor = LXM32::CreateLXM32i("Roll Motor", 20012, "tarn_iob:1->can1:12");
   motor->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-SM-05.ccr"});
@@ -49,7 +50,7 @@ TWFdrvPtr CreateMotor() {
 TWFdrvPtr CreateControl() {
   const TWFdrvPtr control = IOB231::Create("Roll Control", 20700, "tarn_iob:1->can1:7");
   control->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-SC-03.ccr"});
-  control->SetConfig("OUT Diagnostic", {0});
+  control->SetConfig("OUT Diagnostic", {0});  // the board does not diagnose its outputs
   return control;
 }
 
@@ -61,12 +62,15 @@ MovingRoll::MovingRoll(std::string_view name, int id, TWFdrvPtr belt)
       control_(AddPart(CreateControl())) {
   words.mmPerRevolution = RollFrame::mmPerRevolution;
   words.unitsPerMm = RollFrame::unitsPerMm;
+  // When the machine restarts, its former driver may have left a mode in these two words. But a mode needs
+  // the roll down, and this driver begins with the roll up.
   words.previousMode = rollOff;
-  // A driver from before a restart of the machine may have left a mode active. But now the roll begins up.
   words.activeMode = rollOff;
   SetUpAxis();
   RegisterErrors("$u|<Driver error>", errorRows);
   BindControl();
+  // The gateway computes the speed with which the roll follows the belt, and Attach sets that up. Fit makes
+  // the drivers of the E+L unit, which controls the media's edges and tension.
   modes_.Attach();
   if (RollEdgeUnit::IsConfigured()) edgeUnit_.Fit();
 }
@@ -74,12 +78,14 @@ MovingRoll::MovingRoll(std::string_view name, int id, TWFdrvPtr belt)
 void MovingRoll::SetUpAxis() {
   ForwardAxis(0, frame_.motor, 0);
   TWFaxis &own = axes[0], &motor = frame_.Axis();
-  // Speeds are in rpm, ramps in rpm per second, and times in ms.
+  // Speeds are in rpm, ramps in rpm per second, and times in ms. The driver's own axis and that of the drive
+  // begin with the same values.
   for (TWFaxis* const axis : {&own, &motor}) {
     axis->jogSpeed = axis->moveSpeed = 600;
     axis->jogAcc = 1800;
     axis->jogDec = 4000;
   }
+  // The other values of moves and homings reach the axis of the drive with each request.
   own.moveAcc = own.homeAcc = 1800;
   own.moveDec = own.homeDec = 4000;
   own.homeValue1 = 60;   // the slow speed of a homing
@@ -97,6 +103,8 @@ void MovingRoll::BindControl() {
   control_->BindDigitalInNamed(2, words.rollDown, "Roll Down");
   control_->BindDigitalInNamed(3, ssrReady_, "SSR Ready");
   if (TheApp->debugAutomation) {
+    // In this mode the program runs without buses, so no board tells that the heater's relay is cool. So the
+    // relay counts as cool.
     ssrSwitch_ = 1;
   } else {
     control_->BindDigitalInNamed(4, ssrSwitch_, "SSR T.SW");
@@ -108,7 +116,7 @@ void MovingRoll::BindControl() {
   control_->BindDigitalOutNamed(3, selvedgeOpener_, "SelvEdgeOpener");
 }
 
-// Keys
+// Settings and questions
 
 bool MovingRoll::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
@@ -124,7 +132,7 @@ bool MovingRoll::SetConfig(std::string_view name, TWFvalues values) {
 
 void MovingRoll::ComputeReturnSpeed(double metresPerSecond) {
   if (metresPerSecond > 0) frame_.returnSpeed = metresPerSecond * 1000 * 60 / RollFrame::mmPerRevolution;
-  frame_.readings.jobSpeed = WholePart(metresPerSecond * 3600);
+  frame_.readings.jobSpeed = WholePart(metresPerSecond * 3600);  // m/h
   Log(logAlways, "r/min: %.3f", frame_.returnSpeed.load());
 }
 
@@ -186,8 +194,9 @@ void MovingRoll::HandLimitsOver() {
   axes[0].errorCode = 0;
 }
 
-// When a request leaves a value out (keepValue), the value of this driver's axis counts, not that of the
-// drive.
+// The base's functions (TWFdrv) give a request for axis 0 to the roll's drive, because SetUpAxis has called
+// ForwardAxis. When a request leaves a value out (keepValue), the value of this driver's axis counts, not
+// that of the drive.
 void MovingRoll::Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc,
                      std::int32_t dec) {
   if (!on) return TWFdrv::Jog(axis, on, direction, speed, acc, dec);
@@ -206,22 +215,24 @@ bool MovingRoll::Move(int axis, int mode, std::int32_t target, std::int32_t spee
 }
 
 void MovingRoll::Home(int axis, std::int32_t value1, std::int32_t value2) {
-  // Homes the motor of the E+L unit on the spot: its present place gets this position.
-  constexpr std::int32_t edgeUnitPosition = 100;
+  constexpr std::int32_t edgeUnitPosition = 100;  // in units of the E+L motor's position
+  // `own` is axis 0 of this driver, and `frame_.Axis()` the axis of the roll's drive.
   HandLimitsOver();
   const TWFaxis& own = axes[0];
   frame_.Axis().homeAcc = own.homeAcc.load();
   frame_.Axis().homeDec = own.homeDec.load();
   TWFdrv::Home(axis, GivenOr(value1, own.homeValue1), GivenOr(value2, own.homeValue2));
+  // This setting homes the motor of the E+L unit, which controls the media's edges and tension. The motor
+  // does not turn for that: the place where it stands gets this position.
   if (edgeUnit_.Motor() != nullptr) edgeUnit_.Motor()->SetConfig("HomePosition", {edgeUnitPosition});
 }
 
 void MovingRoll::Torque(int axis, bool on, int /*direction*/, std::int32_t /*torque*/,
                         std::int32_t /*ramp*/) {
   if (!on) return;
-  // The roll offers no torque, though its drive could pull with one. So a running jog ends, as at any request
-  // for a torque. Then the drive gets a request of a kind that it does not know. The drive refuses this
-  // request, so whoever waits for the torque learns that it has failed.
+  // A request for a torque always ends a running jog. But the torque itself is not passed on to the drive.
+  // Instead the drive gets a request of a kind that it does not know. The drive refuses this request, so
+  // whoever waits for the torque learns that it has failed.
   Jog(axis, false, keepValue, keepValue, keepValue, keepValue);
   RequestOwn(axis);
 }
@@ -229,15 +240,21 @@ void MovingRoll::Torque(int axis, bool on, int /*direction*/, std::int32_t /*tor
 // The cycle
 
 void MovingRoll::Process() {
-  // With both selectors on the sum is 3, which none of the modes has.
+  // The keypad has one selector for each mode: swing to and fro, and follow the belt. With both on, the sum
+  // is 3, which is neither mode. The roll then rests.
   const std::uint8_t mode = Plotter.buttons.rollPendulum + 2 * Plotter.buttons.rollAuto;
   words.mode = mode;
-  // A selected mode becomes active when the roll is down.
+  // A selected mode can become active only while the roll is down. Until the mode is active, its LED
+  // (`movingRoll`) shows that the mode waits.
   Plotter.leds.movingRoll = mode == rollOff ? ledOff : mode == words.activeMode ? ledOn : ledModeWaits;
   CheckUnit();
   axes[0].refDone = frame_.Axis().refDone.load();
   axes[0].homeInput = frame_.Axis().homeInput.load();
-  NoteChanges();
+  // Logs when the roll is switched on or off or its mode changes. With a new mode the motor of the E+L unit
+  // (`edgeUnit_`), which controls the media's edges and tension, begins to stand or to follow the media.
+  HandleChanges();
+  // A press of a button resets the fault of the motor that the button moves. The E+L unit (`edgeUnit_`) is
+  // also called the widener, so the widener's buttons move its motor.
   const auto& buttons = Plotter.buttons;
   rollReset_.Follow(*frame_.motor, buttons.rollForward != 0 || buttons.rollReverse != 0);
   if (TWFdrv* const motor = edgeUnit_.Motor().get()) {
@@ -245,16 +262,22 @@ void MovingRoll::Process() {
   }
 
   lift_.Step();
+  // The LED `pressureRoll` is for the roll itself, not for its mode. While the roll is wanted but not sent
+  // down, for example after a halt has lifted it, this LED shows that the roll waits.
   const std::uint8_t isWanted = words.pressureRoll;
   Plotter.leds.pressureRoll = isWanted == 0 ? ledOff : isWanted == frame_.downOutput ? ledOn : ledRollWaits;
+  // The selvedge opener is another device for the media's edges, and has motors of its own.
   RunSelvedgeOpener();
+  // Raises an error when the roll was sent up and its sensor does not show it there in time. Also ends the
+  // error of a late roll that has arrived.
   lift_.WatchPosition();
 
   if (frame_.belt != nullptr) {
-    RollReadings& readings = frame_.readings;
-    readings.holdUp = words.holdUp.load();
+    RollReadings& readings = frame_.readings;  // for the graph and for GetInfo
+    readings.holdUp = words.holdUp.load();     // the roll has gone up by itself, and stays up
     edgeUnit_.ReadButtons();
     modes_.Step();
+    // `speedFactor` is the belt's speed in m/s for each rpm of its motor, and the reading is in m/min.
     readings.beltSpeed = WholePart(frame_.BeltSpeed() * Plotter.belt.speedFactor * 60);
     readings.speedDifference = readings.beltSpeed - readings.rollSpeed;
     edgeUnit_.Step();
@@ -263,6 +286,8 @@ void MovingRoll::Process() {
 }
 
 void MovingRoll::CheckUnit() {
+  // The heater's solid-state relay (SSR) has two inputs: `ssrReady_` is 1 while the relay is ready, and
+  // `ssrSwitch_` is 1 while it is cool.
   constexpr int notReadyMs = 2000, hotMs = 1500;
   if (frame_.error == RollFrame::noError) {
     if (ssrNotReady_.TickIfEnabled(ssrReady_ == 0, notReadyMs)) frame_.Raise(RollFrame::ssrFailure);
@@ -270,7 +295,9 @@ void MovingRoll::CheckUnit() {
     CheckTemperature();
     edgeUnit_.Check();
   } else if (ssrSwitch_ != 0 && (edgeUnit_.IsReady() || !RollEdgeUnit::IsConfigured())) {
-    // Any error ends here, whatever it was. An error that stayed would keep the checks above from running.
+    // Whatever the error was, it ends as soon as the relay is cool and the E+L unit, if there is one, is
+    // ready. An error that stayed would keep the checks above from running. If the relay is still not ready
+    // (`ssrReady_`), its error is raised again after 2 s.
     frame_.error = RollFrame::noError;
   }
   axes[0].ready = frame_.error == RollFrame::noError && IsReady(*frame_.motor);
@@ -280,8 +307,9 @@ void MovingRoll::CheckUnit() {
 
 void MovingRoll::ButtonReset::Follow(TWFdrv& motor, bool isPressed) {
   constexpr int longestResetMs = 500;
-  // A press that may not move the motor does not reset it either.
-  const bool moves = button_.Moves(isPressed, RollFrame::IsHalted()) && !ErrorBoxOpen;
+  // A press that may not move the motor does not reset it either, nor does a press under an open error box.
+  const bool moves = button_.MayMove(isPressed, RollFrame::IsHalted()) && !ErrorBoxOpen;
+  // Only the first cycle of a press resets the motor. `isServed_` tells the later cycles that this was done.
   if (moves && !std::exchange(isServed_, true)) motor.ResetFault();
   isServed_ = moves;
   // A fault that is still there after this time was not reset.
@@ -291,9 +319,9 @@ void MovingRoll::ButtonReset::Follow(TWFdrv& motor, bool isPressed) {
 }
 
 void MovingRoll::CheckTemperature() {
-  constexpr int lowest = 50, highest = 700;  // 0.1 °C
+  constexpr int lowest = 50, highest = 700;  // 0.1 °C, whatever the set point is
   constexpr int tooColdMs = 5000, tooHotMs = 1000;
-  TWFparm& setPoint = Parm("Status.PressureRollTemperatureSetpoint");
+  TWFparm& setPoint = Parm("Status.PressureRollTemperatureSetpoint");  // in °C
   const bool heats = setPoint.GetInt() > 0;
   const int temperature = words.temperature;
   const bool isTooCold = tooCold_.TickIfEnabled(heats && temperature < lowest, tooColdMs);
@@ -313,14 +341,15 @@ void MovingRoll::CheckSelvedgeOpener() {
   constexpr int hotMs = 500;
   if (!Parm("Status.WidenerSelvedgesPresent").IsOn()) return;
   const bool runs = selvedgeOpener_ != 0;
-  // The error is raised only once for each time that the opener runs.
+  // The thermal switch `selvedgeSwitch_` is 1 while the opener's motors are cool. The error is raised only
+  // once for each time that the opener runs.
   if (!runs) hasSelvedgeFailed_ = false;
   if (!selvedgeHot_.TickIfEnabled(runs && selvedgeSwitch_ == 0 && !hasSelvedgeFailed_, hotMs)) return;
   hasSelvedgeFailed_ = true;
   SetError(errorDriver, RollFrame::selvedgeFailure);
 }
 
-void MovingRoll::NoteChanges() {
+void MovingRoll::HandleChanges() {
   const std::uint8_t pressureRoll = words.pressureRoll, mode = words.mode, activeMode = words.activeMode;
   if (std::exchange(logged_.pressureRoll, pressureRoll) != pressureRoll) {
     Log(logAlways, "Plotter.Introduction.PressureRoll=%d", pressureRoll);
@@ -330,17 +359,20 @@ void MovingRoll::NoteChanges() {
   logged_.activeMode = activeMode;
   Log(logAlways, "Plotter.Introduction.SelectedMode=%d, Plotter.Introduction.PrevIntroductionActiveMode=%d",
       mode, activeMode);
-  // The motor of the E+L unit stands while the roll is to swing, and follows the media otherwise.
+  // The motor of the E+L unit stands while the roll is to swing, and follows the media while the roll is to
+  // rest or to follow the belt. With both selectors on (mode 3) nothing changes for this motor.
   if (mode == rollPendulum) edgeUnit_.Stand();
   if (mode == rollOff || mode == rollFollows) edgeUnit_.FollowMedia();
 }
 
 void MovingRoll::RunSelvedgeOpener() {
-  constexpr int slowestFeed = 5;  // rpm of the belt's motor
+  constexpr int slowestFeed = 5;  // rpm of the belt's motor; a slower belt counts as standing
   if (!Parm("Status.WidenerSelvedgesPresent").IsOn()) return;
+  // During a feed the belt jogs, which means that it runs until it is stopped.
   const bool isFed = frame_.BeltSpeed() > slowestFeed && frame_.IsBeltJogging() && words.mode != rollPendulum;
   const bool isActive = isFed || CurrentJob.isAtWork;
   selvedgeOpener_ = isActive && Parm("Status.WidenerELCentering").IsOn() && !CurrentJob.testDrawRunning;
-  // While media runs, the keypad's switch for the centering turns this output off, not on.
+  // The output for the centering is inverted: it is off while the keypad's switch for the centering is on
+  // during a feed or a job, and on at all other times.
   edgeUnit_.EnableCentering(!(isActive && Plotter.buttons.centering != 0));
 }

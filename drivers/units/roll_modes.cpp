@@ -13,12 +13,13 @@ namespace {
 
 auto& words = Plotter.introduction;
 
-// In rpm per second. `followRamp` is steep enough for the roll to keep up with the belt.
+// In rpm per second. `followRamp` is steep enough for the roll to keep up with the belt. With `limitRamp` the
+// roll turns back when it has passed the maximum of its range.
 constexpr std::int32_t gentleRamp = 3000, pendulumRamp = 6000, limitRamp = 16'000, followRamp = 48'000;
 
 /// The longest time for which the roll may go back to its start or its minimum.
 constexpr int longestReturnMs = 30'000;
-/// The block `delta_` takes the reduction as a fraction with this denominator.
+/// The block `delta_` takes the factor of Reduction() as a fraction with this denominator.
 constexpr int hundredths = 100;
 
 // The settings of the roll. The range is in units of the motor's position.
@@ -39,7 +40,7 @@ double Reduction() {
 }
 
 /// Returns true unless this mode is both selected and active.
-bool IsModeLeft(MovingRollMode mode) {
+bool IsModeOver(MovingRollMode mode) {
   return words.activeMode != mode || words.mode != mode;
 }
 
@@ -63,22 +64,32 @@ void RollModes::Attach() {
   delta_->Attach(RollFrame::gateway, "MovingRoll::delta");
   select_->Attach(RollFrame::gateway, "MovingRoll::select");
   if (frame_.belt == nullptr) return;
-  // The block's other value, "value2", is not bound: it is the return speed, which this class writes.
+  // The block's other value, "value2", is not bound: it is the return speed, with which the roll goes back
+  // while the belt stands. This class writes it.
   delta_->BindInput("value1", frame_.belt->GetIoAddress("Actual speed"));
+  // The block computes (speed of the belt's motor * SpeedRatio - return speed) * Reduction. It takes each
+  // factor as a fraction of two whole numbers.
   speedRatio_ = WholePart(SpeedRatio() * RollFrame::fine);
   SetWords(*delta_, {{"value1_mul", speedRatio_},
                      {"value1_div", RollFrame::fine},
                      {"result_mul", Reduction() * hundredths},
                      {"result_div", hundredths}});
+  // At a speed below 0 the roll goes back. It may do so only once it follows the belt, so until then the
+  // block's result does not fall below 0.
   AllowReturn(false);
+  // The block `select_` passes one of two speeds on to the roll's motor: "value[0]" is a fixed speed, which
+  // this class writes, and "value[1]" the one that follows the belt.
   select_->BindInput("value[1]", delta_->GetIoAddress("result"));
   select_->BindOutput(frame_.motor->GetIoAddress("Jog speed"), "result");
 }
 
 void RollModes::Step() {
   const auto& buttons = Plotter.buttons;
-  jogsByButton_ = button_.Moves(buttons.rollForward != 0 || buttons.rollReverse != 0, RollFrame::IsHalted());
+  jogsByButton_ =
+      button_.MayMove(buttons.rollForward != 0 || buttons.rollReverse != 0, RollFrame::IsHalted());
   frame_.readings.modeState = static_cast<int>(state_.Get());
+  // While the roll follows the belt, its motor usually gets the speed that the gateway computes, and not
+  // `compensation_`. The two can differ, because the gateway also applies `Reduction` to the return speed.
   compensation_ = WholePart(frame_.BeltSpeed() * SpeedRatio() * Reduction() - frame_.returnSpeed);
   // A stop ends the following. But after some stops, such as that of a cover of the carriage, the belt still
   // finishes its advance. Then it takes the roll along.
@@ -89,7 +100,7 @@ void RollModes::Step() {
     case State::stopped:
       return Rest();
     case State::enterPendulum:
-      if (IsModeLeft(rollPendulum)) return state_.Go(State::exitPendulum);
+      if (IsModeOver(rollPendulum)) return state_.Go(State::exitPendulum);
       SetRamps(pendulumRamp);
       SwingTo(true);
       return state_.Go(State::pendulum);
@@ -108,7 +119,8 @@ void RollModes::Step() {
     case State::begin:
       returnSpeed_ = WholePart(frame_.returnSpeed);
       SetOff(IsPulledForward());
-      if (IsModeLeft(rollFollows)) state_.Go(State::stopped);
+      // The roll stands in this state, so it need not be stopped softly.
+      if (IsModeOver(rollFollows)) state_.Go(State::stopped);
       return;
     case State::follow:
       return Follow();
@@ -117,8 +129,9 @@ void RollModes::Step() {
     case State::limitReachedMax:
       return ReturnFromMaximum();
     case State::exitingLimits:
+      // The roll follows the belt again when it has left its minimum.
       SetOff(axis_.homeInput == 0 && axis_.position > lowestPosition);
-      if (IsModeLeft(rollFollows)) state_.Go(State::softStop);
+      if (IsModeOver(rollFollows)) state_.Go(State::softStop);
       return;
     case State::softStop:
       return StopSoftly();
@@ -128,6 +141,8 @@ void RollModes::Step() {
 /// A request to go to the start waits until the belt stands, and then moves the roll by itself. So the
 /// request must not outlast a stop.
 void RollModes::EndStartRequestWithStop() {
+  // Without a request each cycle takes a new mandate. Once there is a request, the next stop ends the
+  // mandate, and with it the request.
   if (words.followStartRequest == 0) startMandate_ = {};
   if (!startMandate_.Holds() || RollFrame::IsHalted()) words.followStartRequest = 0;
 }
@@ -135,9 +150,10 @@ void RollModes::EndStartRequestWithStop() {
 // Without a mode
 
 void RollModes::Rest() {
-  constexpr int delayMs = 300;  // after this time an active mode begins
-  // The motor of the E+L unit follows the media. While the roll rests and no job is at work, the widener's
-  // buttons can jog that motor.
+  constexpr int delayMs = 300;  // for which the roll waits before it enters an active mode
+  // The E+L unit controls the edges and the tension of the media. The first two calls are for its tension
+  // controller, and the third has its motor follow the media. While the roll rests and no job is at work, the
+  // E+L unit's own buttons can jog that motor.
   edgeUnit_.EnableController();
   edgeUnit_.ClearIntegral();
   edgeUnit_.FollowMedia();
@@ -148,12 +164,14 @@ void RollModes::Rest() {
 
   const std::uint8_t mode = words.activeMode;
   const bool isActive = mode == rollPendulum || mode == rollFollows;
-  // No mode begins while the motor is halted, because a halted motor would not keep the jog that following
-  // needs.
+  // To follow the belt, the motor has to jog all the time. A halted motor would end this jog, so no mode
+  // begins while the motor is halted. The delay begins in the first cycle in which a mode is active and the
+  // motor is not halted, because HasLasted counts from its first call in this state.
   const bool isHalted = Plotter.media.halt != 0 || Plotter.emergencyHalt != 0 || axis_.fault != 0;
   if (isActive && !isHalted && state_.HasLasted(delayMs)) {
     state_.Go(mode == rollPendulum ? State::enterPendulum : State::enterFollow);
   }
+  // These limits are for the jog by the buttons and for the pendulum. EnterFollowMode takes them away.
   SetLimits(MinRange(), MaxRange());
   JogByButtons(jogs);
 }
@@ -167,6 +185,7 @@ void RollModes::JogByButtons(bool jogs) {
   } else if (jogsByButton_ && Plotter.buttons.rollReverse != 0) {
     Jog(true, directionReverse, speed, gentleRamp);
   } else if (jogs) {
+    // No button moves the roll, so its jog ends. The jog may also be one that a mode has left behind.
     SetStoppingRamp();
     Jog(false, keepValue, keepValue, keepValue);
   }
@@ -175,7 +194,7 @@ void RollModes::JogByButtons(bool jogs) {
 // The pendulum
 
 void RollModes::Swing() {
-  if (IsModeLeft(rollPendulum)) return state_.Go(State::exitPendulum);
+  if (IsModeOver(rollPendulum)) return state_.Go(State::exitPendulum);
   const std::int32_t position = axis_.position;
   // The roll turns round when it comes near its target.
   if (swingsToMaximum_ ? position > MaxRange() - Parm("Motion.PressureRoll.StopMargin").GetInt()
@@ -189,7 +208,7 @@ void RollModes::Swing() {
 
 void RollModes::SwingTo(bool maximum) {
   constexpr std::int32_t clearance = 50;    // between the target and the end of the range
-  constexpr std::int32_t fullSpeed = 2000;  // rpm
+  constexpr std::int32_t fullSpeed = 2000;  // rpm, at a "PendulumSpeed" of 100 %
   swingsToMaximum_ = maximum;
   frame_.driver.Move(moveAbsolute, maximum ? MaxRange() - clearance : MinRange() + clearance,
                      Parm("Motion.PressureRoll.PendulumSpeed").GetInt() * fullSpeed / 100, pendulumRamp,
@@ -203,20 +222,29 @@ void RollModes::EnterFollowMode() {
   constexpr int resultMul = 4;    // the place of "result_mul" among the parameters of the block
   source_ = fixed;
   fixedSpeed_ = 0;
-  followingMandate_ = {};
-  edgeUnit_.EnableController();
+  followingMandate_ = {};        // takes a new mandate: the next stop ends it, and with it the following
+  edgeUnit_.EnableController();  // switches on the tension controller of the E+L unit
+  // A belt that runs in reverse counts as standing too.
   if (std::abs(std::int64_t{axis_.speed}) < standstill && frame_.BeltSpeed() < standstill) {
     // A drive with software limits would carry the jog out as a move, whose speed the gateway cannot set.
     SetLimits(0, 0);
+    // The jog begins with speed 0, so the direction given here does not matter. Later the gateway gives the
+    // motor its speed and, by the sign, its direction.
     Jog(true, directionReverse, 0, followRamp);
-    // The parameter may have changed since the block was put on the gateway.
+    // The parameter of `Reduction` may have changed since the block was put on the gateway.
     SetWords(*delta_, {{"result_mul", Reduction() * hundredths}});
     delta_->WriteParameter(resultMul);
-    edgeUnit_.FollowMedia();
+    edgeUnit_.FollowMedia();  // for the motor of the E+L unit
+    // This notes where the roll is, for the tuning of its return speed. WaitAtStart notes that anew before
+    // the tuning begins.
     tuner_.BeginHere();
+    // If `followStartRequest` asks for it, the roll first goes to a certain place. Otherwise it begins to
+    // follow the belt where it is.
     state_.Go(words.followStartRequest != 0 ? State::moveToStart : State::waitMoveToStart);
   }
-  if (IsModeLeft(rollFollows)) state_.Go(State::stopped);
+  // If the mode is over already, the roll goes back to the state `stopped`. There the function Rest also ends
+  // the jog that may have just begun.
+  if (IsModeOver(rollFollows)) state_.Go(State::stopped);
 }
 
 void RollModes::MoveToStart() {
@@ -226,15 +254,18 @@ void RollModes::MoveToStart() {
     return state_.Go(State::waitMoveToStart);
   }
   if (RollFrame::IsHalted()) {
+    // The roll need not go to its start any more. In the state `stopped`, the function Rest ends its jog.
     words.followStartRequest = 0;
     return state_.Go(State::stopped);
   }
-  // The roll goes back at its usual speed for moves.
+  // The roll's motor is already jogging. Its jog now gets the usual speed for moves, with a minus, because
+  // the roll has to go back. Step computes `compensation_` anew in each cycle, so it has to be set here each
+  // time.
   SetRamps(gentleRamp);
   compensation_ = -axis_.moveSpeed;
-  Select(fixed);
+  Select(fixed);  // has the motor turn at the speed in `compensation_`
   LimitReturn();
-  // This is the state after LimitReturn has given up.
+  // LimitReturn enters this state when the way back has taken too long. The request is then over.
   if (state_.Is(State::softStop)) words.followStartRequest = 0;
 }
 
@@ -243,35 +274,46 @@ void RollModes::WaitAtStart() {
   if (axis_.speed > standstill) {
     SetRamps(followRamp);
     words.followStartRequest = 0;
+    // The return speed, with which the roll goes back while the belt stands, is later tuned by how far the
+    // roll has drifted from here.
     tuner_.BeginHere();
     state_.Go(State::begin);
   }
-  if (IsModeLeft(rollFollows)) state_.Go(State::stopped);
+  // If the mode is over already, the roll goes back to the state `stopped`. There the function Rest ends the
+  // jog that EnterFollowMode has begun.
+  if (IsModeOver(rollFollows)) state_.Go(State::stopped);
 }
 
 void RollModes::SetOff(bool mayFollow) {
+  // A roll that the belt does not pull must not go back either, so it stands. A roll that the belt pulls goes
+  // forward, even if it may go back.
   AllowReturn(IsPulledForward());
+  // With `belt` the gateway computes the roll's speed from that of the belt.
   Select(belt);
   if (!mayFollow) return;
-  edgeUnit_.FollowMedia();
+  edgeUnit_.FollowMedia();  // for the motor of the E+L unit
   state_.Go(State::follow);
 }
 
 void RollModes::Follow() {
+  // Regulate goes by the roll's position, which has a meaning only after a homing.
   if (MachineState == MachineStateCode::ready && axis_.refDone != 0) Regulate();
-  // FollowMedia also takes over the settings of the E+L unit, which may have changed since following began.
+  // The E+L unit has a motor of its own, which follows the media. The unit's settings may have changed since
+  // the roll began to follow the belt. FollowMedia takes them over when the roll is at an end of its range.
   if (IsAtMinimum()) edgeUnit_.FollowMedia();
   if (axis_.position > MaxRange()) {
     edgeUnit_.FollowMedia();
     state_.Go(State::limitReachedMax);
     frame_.driver.Log(logAlways, "Moving Roll pos over Introduction.Range.Max ");
   }
-  if (IsModeLeft(rollFollows)) state_.Go(State::softStop);
+  if (IsModeOver(rollFollows)) state_.Go(State::softStop);
 }
 
 void RollModes::Regulate() {
   constexpr std::int32_t backFromLimit = -600, aboveBeltJog = 10;  // rpm
   Source source = belt;
+  // A roll beyond its maximum does not follow the belt any more, but goes back at a fixed speed. With the
+  // source `fixed`, Select gives the motor the speed in `compensation_`.
   if (axis_.position > MaxRange()) {
     compensation_ = backFromLimit;
     SetRamps(limitRamp);
@@ -279,11 +321,12 @@ void RollModes::Regulate() {
     source = fixed;
   }
 
+  // The slow feed after a job's last swathe does not count as an advance.
   const bool isAdvancing = frame_.belt->IsMoving(0) && !CurrentJob.slowFeed;
   tuner_.Tune(isAdvancing);
 
-  // While the belt jogs, the roll is to stand. So it gets a return speed above the belt's speed. Its own
-  // speed would then be below 0, and AllowReturn makes that 0.
+  // The roll goes forward with an advance, but is to stand while the belt jogs, as in a feed. So it gets a
+  // return speed above the belt's speed. Its own speed would then be below 0, and AllowReturn makes that 0.
   const bool beltJogs = frame_.belt->IsJogging(0);
   const std::int64_t beltJogSpeed =
       std::int64_t{frame_.belt->axes[0].jogSpeed} * speedRatio_ / RollFrame::fine;
@@ -302,20 +345,26 @@ RollModes::Source RollModes::KeepFromMinimum(Source source, bool isAdvancing) {
   } else if (isAdvancing) {
     // The belt pulls the roll forward, away from the minimum.
     SetRamps(followRamp);
-    edgeUnit_.FollowMedia();
+    edgeUnit_.FollowMedia();  // for the motor of the E+L unit
     return source;
   } else {
+    // The belt runs, but makes no advance. For example, it jogs. The roll then stays where it is. The next
+    // call changes nothing for the motor, because the motor gets the fixed speed 0.
     AllowReturn(false);
   }
+  // With the fixed speed 0 the roll stands.
   compensation_ = 0;
   return fixed;
 }
 
 void RollModes::ReturnFromMaximum() {
+  // Regulate has sent the roll back at a fixed speed, if the machine is ready and the roll homed. Otherwise
+  // the roll may go on following the belt, until it is at its minimum or LimitReturn ends the mode.
   if (!IsAtMinimum()) return LimitReturn();
   SetStoppingRamp();
   Hold();
-  // The time for the way back runs on in the next state.
+  // In the next state the roll still has to come to a stand. That belongs to its way back, so the time for
+  // the way back has to run on: `Select` does not reset it, as `Go` would.
   state_.Select(State::limitReachedMin);
 }
 
@@ -341,6 +390,8 @@ void RollModes::StopSoftly() {
   // After a stop the belt stands at once. With the usual ramp the roll would still go on over the belt.
   if (!followingMandate_.Holds()) axis_.jogDec = followRamp;
   Hold();
+  // A motor that is not ready (`haltInput`) counts as standing, whatever its speed. Only motor boards
+  // report that, so with the servo drive that the roll has the speed alone counts.
   if (axis_.haltInput != 0 || std::abs(std::int64_t{axis_.speed}) < standstill) {
     state_.Go(State::stopped);
     words.followStartRequest = 0;

@@ -22,14 +22,15 @@ bool WasherBlade::IsAtRest() const {
 }
 
 void WasherBlade::Step(const std::optional<TWFrequest>& move, bool isStopped, bool mayHaveFallen) {
+  // Once the machine becomes ready anew, a blade that a stop has left where it was may be brought up.
   if (MachineState != MachineStateCode::ready) wasHalted_ = false;
   if (isStopped && IsUnderWay()) return Halt();
   switch (state_.Get()) {
     case State::init:
     case State::idle:
       return Rest(move, mayHaveFallen);
-      // The blade stays unlocked until the cleaning is done.
     case State::down:
+      // The blade stays unlocked until the cleaning is done.
       words.BladeRaiseOutput = 0;
       words.bladeUnlock = 1;
       return Await(words.BladeUpInput == 0, State::turnDown, longestFall, fallTimeout);
@@ -49,7 +50,7 @@ void WasherBlade::Step(const std::optional<TWFrequest>& move, bool isStopped, bo
     case State::done:
       words.bladeUnlock = 0;
       // Whoever waits for the blade is let go now, but the next request begins only after a rest.
-      driver_.Signal(axis_, ticket_);
+      driver_.LetWaitersGo(axis_, ticket_);
       return state_.Go(State::debounce);
     case State::debounce:
       if (!state_.HasLasted(debounceTime)) return;
@@ -67,16 +68,24 @@ void WasherBlade::Rest(const std::optional<TWFrequest>& move, bool mayHaveFallen
     if (move) driver_.Finish(axis_, move->ticket);
     return;
   }
+  // The blade has fallen if it is sent up, but its sensor does not see it there.
   if (mayHaveFallen && words.BladeRaiseOutput != 0 && words.BladeUpInput == 0) StayDown();
   if (Plotter.emergencyHalt != 0) {
     if (move) driver_.Finish(axis_, move->ticket, errorDriverHalted);
     return;
   }
-  if (words.WasherInInput == 0) return;
+  if (words.WasherInInput == 0) return;  // the washer's drawer is out, so the request waits
+  // In `idle` the blade waits for the next cleaning, and in `init` for the moment when it may be brought up.
+  // After a stop (`wasHalted_`) it must not begin to move by itself, so it stays where it is until the belt
+  // begins to move or the machine becomes ready anew.
   if (state_.Is(State::idle) && move) {
     ticket_ = move->ticket;
     state_.Go(State::down);
   } else if (state_.Is(State::init) && MachineState == MachineStateCode::ready && !wasHalted_) {
+    // The blade makes a request of its own to be brought up, which gives the movement a ticket and a new
+    // mandate. So the next stop ends this movement like any other. The new request takes the place of a
+    // cleaning that was asked for meanwhile, and whoever waits for that cleaning is let go when the blade is
+    // up.
     driver_.Move(axis_, moveAbsolute, 0, keepValue, keepValue, keepValue, keepValue);
     ticket_ = driver_.CurrentRequest(axis_, TWFmotion::move).ticket;
     state_.Go(State::turnUp);
@@ -100,9 +109,9 @@ void WasherBlade::Halt() {
 
 void WasherBlade::TurnUp() {
   const bool isTurnedUp = words.BladeRotUpInput != 0;
-  if (!isTurnedUp) words.bladeUnlock = 1;
+  if (!isTurnedUp) words.bladeUnlock = 1;  // a blade that is turned up already need not be unlocked
   words.BladeRotateOutput = 1;
-  staysUp_.Reset();
+  staysUp_.Reset();  // Rise measures with this timer how long the blade has stayed up
   Await(state_.HasLasted(shortestTurn) && isTurnedUp, State::up, longestTurn, turnUpTimeout);
 }
 
@@ -114,6 +123,7 @@ void WasherBlade::Rise() {
     words.BladeRaiseOutput = 0;
     return Fail(raiseTimeout);
   }
+  // The blade has arrived when its sensor has shown for the whole `settlingTime` that it is up.
   if (staysUp_.TickIfEnabled(isUp, settlingTime)) state_.Go(State::done);
 }
 
@@ -125,5 +135,5 @@ void WasherBlade::Await(bool isSo, State next, int longestMs, Error error) {
 void WasherBlade::Fail(Error error) {
   driver_.SetAxisError(axis_, errorDriver, error);
   state_.Go(State::error);
-  driver_.Finish(axis_, ticket_);
+  driver_.Finish(axis_, ticket_);  // the request fails with the error that SetAxisError has stored
 }

@@ -14,12 +14,11 @@ namespace {
 
 auto& words = Plotter.washer;
 
-// Sub-codes of the axes `raise` and `brushes`.
-constexpr int drawerOut = 1;
-constexpr int frontSwitchOff = 1, rearSwitchOff = 2;
+constexpr int drawerOut = 1;                          // a sub-code of errorDriver for the axis `raise`
+constexpr int frontSwitchOff = 1, rearSwitchOff = 2;  // sub-codes of errorDriver for the axis `brushes`
 
-constexpr int waterPeriodMs = 60'000;
-constexpr int longestSinkingMs = 2000;  // for the drawer or the blade
+constexpr int waterPeriodMs = 60'000;   // the time in which a water valve opens and closes once
+constexpr int longestSinkingMs = 2000;  // the time that the drawer or the blade may need to sink
 
 /// Returns the speed of the brushes' motor in rpm.
 std::int32_t BrushSpeed() {
@@ -45,6 +44,7 @@ WasherUnit::WasherUnit(std::string_view name, int id, TWFdrvPtr belt)
        {&words.WasherRaiseOutput, &words.BladeRaiseOutput, &words.BladeRotateOutput, &words.bladeUnlock}) {
     *valve = 0;
   }
+  // This driver serves the requests to three of its axes. Those to `brushes` go to the brushes' inverter.
   UseAxis(whole);
   UseAxis(raise, "Raise");
   UseAxis(blade, "Blade");
@@ -70,6 +70,7 @@ WasherUnit::WasherUnit(std::string_view name, int id, TWFdrvPtr belt)
   motor_->BindDigitalInNamed(1, front_.isClosed, "TS Front");
   motor_->BindDigitalInNamed(2, rear_.isClosed, "TS Rear");
 
+  // The errors of the first three rows are not raised at present.
   static constexpr std::pair<Axis, TWFerrorRow> errorRows[] = {
       {blade, {0, "$u|<Blade motion error>", errorContinueButton}},
       {blade, {1, "$u|<Blade in wrong position>|<Should be rotated up>", errorContinueButton}},
@@ -116,30 +117,40 @@ std::string WasherUnit::WarningMessage() const {
 
 // Requests
 
+/// Turns or stops the brushes of the belt washer, when `axis` is `brushes`. This axis stands for that of the
+/// brushes' inverter.
 void WasherUnit::Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc,
                      std::int32_t dec) {
   if (axis != brushes || !on) return TWFdrv::Jog(axis, on, direction, speed, acc, dec);
+  // TWFdrv::Jog would pass the request on to the inverter as it is. But when the caller leaves a value out
+  // (keepValue), the value of this driver's axis has to count, not that of the inverter.
   const TWFaxis& own = axes[brushes];
   motor_->Jog(true, GivenOr(direction, own.jogDirection), GivenOr(speed, own.jogSpeed),
               GivenOr(acc, own.jogAcc), GivenOr(dec, own.jogDec));
 }
 
+/// Requests a move of the belt washer. With the axis `whole` its drawer is raised or lowered, and with the
+/// axis `blade` its blade is cleaned.
 bool WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                       std::int32_t dec, std::int32_t extra) {
+  // The next stop ends the mandate that is noted here, and the cycle then ends the blade's move.
   if (axis == blade) bladeMandate_.set(TWFmandate::Current());
   if (axis != whole) return TWFdrv::Move(axis, mode, target, speed, acc, dec, extra);
-  // The move is made by `raise`. Whoever waits for `whole` is let go by EndRaise.
+  // The axis `raise` makes the move of the drawer. The request to `whole` only keeps its callers waiting,
+  // until EndRaise lets them go.
   const std::scoped_lock lock(moveMutex_);
   if (IsMoving(raise)) return false;
   raiseMandate_.set(TWFmandate::Current());
+  // `moveStop` begins no move. So no call of EndRaise would follow, and a request to `whole` would keep its
+  // callers waiting.
   if (mode != moveStop) RequestOwn(whole);
   return TWFdrv::Move(raise, mode, target, speed, acc, dec, extra);
 }
 
 void WasherUnit::Abandon(int axis) {
   const std::scoped_lock lock(moveMutex_);
-  // `raise` comes first. Otherwise the cycle could begin its move when the request to `whole` has ended
-  // already.
+  // `raise` comes first. Otherwise the cycle could begin the move of `raise` when the request to `whole` has
+  // ended already.
   if (axis == whole) TWFdrv::Abandon(raise);
   TWFdrv::Abandon(axis);
 }
@@ -153,12 +164,17 @@ std::optional<TWFdrv::Request> WasherUnit::NextOf(Axis axis, TWFmotion motion) {
 
 // The cycle
 
+/// Does one cycle's work of the belt washer: raises and lowers its drawer, cleans its blade, and controls
+/// water and brushes.
 void WasherUnit::Process() {
   WatchDrawer();
   emergency_.Write(Plotter.emergencyHalt);
   KeepDownWhatHasSunk();
-  // This ends a request to `whole` that was given up, but only after the move of `raise`. Until then the
-  // drawer may touch the belt, so whoever waits for the washer has to go on waiting.
+  // The axis `whole` stands for the whole washer. A request to it only keeps its caller waiting while the
+  // axis `raise` moves the drawer. When the caller has given such a request up, NextOf ends it. That must not
+  // happen before `raise` has ended its move: until then the drawer may touch the belt, so whoever waits for
+  // the washer has to go on waiting. The result is not needed, because StepRaise serves the requests to
+  // `whole`.
   if (raise_.Is(RaiseState::idle)) std::ignore = NextOf(whole, TWFmotion::own);
   StepRaise();
   StepBlade();
@@ -196,6 +212,8 @@ void WasherUnit::StepRaise() {
     case RaiseState::idle:
       if (const auto next = NextOf(raise, TWFmotion::move)) {
         raiseRequest_ = *next;
+        // If this move was asked of the axis `whole`, the request to `whole` keeps the caller waiting.
+        // Otherwise this ticket is 0.
         wholeTicket_ = CurrentRequest(whole, TWFmotion::own).ticket;
         isTurnedBack_ = false;
         next->target != 0 ? BeginRaise() : BeginLowering();
@@ -218,7 +236,7 @@ void WasherUnit::StepRaise() {
 }
 
 void WasherUnit::BeginRaise() {
-  // A stop may have come while this move waited for the end of the last one.
+  // A stop may have come while this move waited for the end of the last one. Abandon makes the move fail.
   if (!raiseMandate_.get().Holds()) {
     Abandon(whole);
     return EndRaise();
@@ -233,7 +251,8 @@ void WasherUnit::BeginRaise() {
 
 void WasherUnit::BeginLowering() {
   RunBrushes(false);
-  // In a pause the washer does not wash, so there is no water that has to run off.
+  // `brushStop` is set at the end of a feed, in a pause and in an emergency. Then the washer uses no water,
+  // so it goes down at once. Otherwise its washing ends here, and the water has to run off first.
   if (words.brushStop == 0) {
     StopWashing();
     return raise_.Go(RaiseState::wait);
@@ -244,11 +263,13 @@ void WasherUnit::BeginLowering() {
 
 void WasherUnit::WaitForArrival() {
   constexpr int longestMs = 10'000;
-  // When this move was given up, somebody may already have asked for the next one.
+  // When this move was given up, somebody may already have asked for the next one. IsMoving and
+  // `raiseMandate_` then speak of the next move, and tell nothing about this one.
   const bool isNewest = CurrentRequest(raise, TWFmotion::move).ticket == raiseRequest_.ticket;
   // A stop ends a move up, as if its caller had given it up.
   if (isNewest && raiseRequest_.target != 0 && !raiseMandate_.get().Holds()) Abandon(whole);
-  // A drawer whose move up was given up goes back down.
+  // A drawer whose move up was given up goes back down. TurnBack also changes the target, so from then on
+  // this is a move down.
   if (raiseRequest_.target != 0 && !(isNewest && IsMoving(raise))) TurnBack();
 
   const bool isLate = raise_.HasLasted(longestMs);
@@ -287,6 +308,7 @@ void WasherUnit::StepBlade() {
   // A blade that a stop has left where it was is brought up when the belt begins to move.
   if (!std::exchange(isBeltBusy_, isBeltBusy) && isBeltBusy) blade_.RiseAgain();
   const bool isStopped = Plotter.emergencyHalt != 0 || !bladeMandate_.get().Holds();
+  // `emergency_` stays on for a while after an emergency, because the blade may still fall then.
   blade_.Step(blade_.IsAtRest() ? NextOf(blade, TWFmotion::move) : std::nullopt, isStopped,
               emergency_.Read() != 0);
 }
@@ -307,10 +329,11 @@ void WasherUnit::ControlWater() {
   const int flow = words.waterFlow;
   const bool isByHand = words.water1 != 0 || words.water2 != 0;
   const bool isWanted = isWashing_ && words.brushStop == 0 && flow != 0 && words.WasherUpInput != 0;
+  // SetWaterByHand closes each valve that nobody has opened by hand.
   if (isByHand || !isWanted) return SetWaterByHand();
 
   // Each 10 % of the flow open a valve for a fifth of the period. Up to 50 % this is the first valve. Above
-  // 50 % the first valve stays open, and the second opens as well.
+  // 50 % the second valve opens as well, while the first one closes for only one cycle in each period.
   constexpr int steps = 5, stepMs = waterPeriodMs / steps;
   const int firstMs = std::clamp(flow / 10, 1, steps) * stepMs;
   const int secondMs = std::clamp((flow - 50) / 10, 0, steps) * stepMs;
@@ -339,9 +362,13 @@ void WasherUnit::RunBrushes(bool on) {
 }
 
 void WasherUnit::HaltBrushes() {
-  // The belt may still run out after the emergency. The brushes must not begin to turn with it.
+  // While `brushStop` is set, the brushes turn only when the belt runs. But a belt that is only slowing down
+  // after the emergency must not start them.
   const bool isHalted = Plotter.emergencyHalt != 0 || (isHalted_ && belt_ != nullptr && belt_->IsBusy(0));
-  if (!std::exchange(isHalted_, isHalted) && !isHalted) return;
+  const bool wasHalted = std::exchange(isHalted_, isHalted);
+  // The words are reset once more in the cycle after the halt, because FollowBrushStop may have asked for the
+  // brushes in the last cycle of the halt.
+  if (!wasHalted && !isHalted) return;
   words.brushes = 0;
   words.brushStop = 1;  // a later feed or advance clears this word
   wantsBrushStart_ = false;
@@ -349,21 +376,24 @@ void WasherUnit::HaltBrushes() {
 }
 
 void WasherUnit::ServeBrushRequests() {
-  // A stop also switches off brushes that were switched on by hand.
+  // A stop switches off brushes that were switched on by hand. Before they are switched on, each cycle takes
+  // a new mandate. After that, the next stop ends the mandate.
   if (words.brushes == 0) brushMandate_ = {};
   if (!brushMandate_.Holds()) words.brushes = 0;
   const bool areByHand = words.brushes != 0, wereByHand = std::exchange(wereBrushesByHand_, areByHand);
   if (areByHand) return RunBrushes(AreBrushesCool());
   // Brushes that were switched off by hand stop, unless the washer needs them.
-  const bool isWashingUp = isWashing_ && words.WasherUpInput != 0;
-  if (wereByHand && !isWashingUp) RunBrushes(false);
-  // The brushes must not begin to turn when the washer is on its way down.
+  const bool washerNeedsThem = isWashing_ && words.WasherUpInput != 0;
+  if (wereByHand && !washerNeedsThem) RunBrushes(false);
   if (IsBeingLowered()) wantsBrushStart_ = false;
   if (wantsBrushStart_ && !IsJogging(brushes)) {
     RunBrushes(AreBrushesCool());
     wantsBrushStart_ = false;
   }
-  // The brushes stop when the belt has ended its advance.
+  // The brushes stop when the belt has ended its advance. A start may still be wanted then, too, and the
+  // lines above ask for it as soon as the brushes stand. But while `brushStop` is set and the belt stands,
+  // FollowBrushStop wants a stop in every cycle. This stop comes after the start and takes it back, before
+  // the inverter's driver has seen it.
   if (wantsBrushStop_ && (belt_ == nullptr || !belt_->IsMoving(0))) {
     StopWashing();
     RunBrushes(false);
@@ -376,15 +406,20 @@ void WasherUnit::FollowBrushStop() {
   const bool isUp = words.WasherUpInput != 0;
   if (std::exchange(lastBrushStop_, stop) != stop) {
     Log(logAlways, "pause status changed (%d)", stop);
+    // When the word is set, the brushes stop as soon as the belt has ended its advance. When the word is
+    // cleared, a washer that is up begins to wash again.
     if (stop != 0) wantsBrushStop_ = true;
     if (stop == 0 && isUp) isWashing_ = wantsBrushStart_ = true;
   } else if (stop != 0 && (belt_ == nullptr || !belt_->IsBusy(0))) {
-    // In a pause the brushes turn only while the belt runs.
+    // While the word is set, the brushes stop when the belt stands.
     wantsBrushStop_ = true;
   } else if (stop != 0 && isUp) {
+    // While the word is set, the brushes turn when the belt runs. A stop that is wanted already stays wanted:
+    // ServeBrushRequests stops the brushes when the belt has ended its advance.
     wantsBrushStart_ = true;
   } else if (words.status == 0) {
-    // A washer that is switched off goes down, and BeginLowering has stopped its brushes.
+    // A washer that is switched off goes down, and BeginLowering has stopped its brushes. So a stop that is
+    // still wanted is dropped.
     wantsBrushStop_ = false;
   }
 }
@@ -397,8 +432,10 @@ void WasherUnit::WatchBrushes() {
   } else if (isBusy) {
     RunBrushes(false);
   }
+  // `isBusy` is true while the brushes are asked to turn, and `turns` also while they slow down after that.
   const bool turns = isBusy || motor_->IsJogging(0);
-  // The error is raised only once while the brushes turn.
+  // A thermal switch opens when its brush is too hot. An open switch raises its error once, and then not
+  // again until it has closed or the brushes stand.
   const auto watch = [&](ThermalSwitch& contact, int subCode) {
     if (contact.isClosed != 0 || !turns) {
       contact.wasRaised = false;

@@ -18,9 +18,10 @@ namespace {
 
 constexpr const char* debugFile = "debug.dat";
 constexpr std::uint8_t defaultDebugFlags = 2;  ///< debug level 2, and no data in the log
-// The parts of a byte in the file.
+// The parts of each byte in "debug.dat": the driver's debug level, and whether the data that its device gets
+// (Tx) and sends (Rx) are logged.
 constexpr std::uint8_t debugLevelBits = 0x07, debugLogTx = 0x10, debugLogRx = 0x20;
-/// Further drivers have their debug flags neither loaded nor saved.
+/// Only the first 64 drivers have their debug flags loaded and saved. No machine has more drivers than that.
 constexpr std::size_t debugDrivers = 64;
 
 }  // namespace
@@ -72,11 +73,11 @@ bool TWFauto::Start(Pace pace) {
   LoadDebugFlags();
   RegisterBusErrors();
 
-  // A copy, because the cycle empties the table when an error ends it at once.
+  // This is a copy of the table, because the cycle empties the table when an error ends it during the start.
   const std::vector<TWFdrvPtr> drivers = Drivers();
   if (TheApp->noAutomation) {
-    // With "-no_auto" no cycle runs. A request would never end, and keep its axis busy. So the drivers take
-    // none from here on.
+    // With "-no_auto" no cycle runs, so a request to an axis would never end and would keep the axis busy.
+    // After LeaveCycle the drivers take no requests.
     for (const TWFdrvPtr& driver : drivers) driver->LeaveCycle();
   } else {
     // With "-debug_auto" the cycle runs without any bus.
@@ -87,8 +88,9 @@ bool TWFauto::Start(Pace pace) {
     StartCycle(pace);
   }
 
-  bool restartProgram = false;
+  bool needsRestart = false;
   for (const TWFdrvPtr& driver : drivers) {
+    // The panel and the web pages list the versions that the drivers have read while their buses connected.
     if (const std::string version = driver->version.get(); !version.empty()) {
       TheApp->SetVersion(driver->Name(), version);
     }
@@ -98,14 +100,17 @@ bool TWFauto::Start(Pace pace) {
     if (driver->device == nullptr || driver->device->busType != busSoftPlc) continue;
     const int result = driver->InitDevice();
     if (result == initReady) continue;
+    // SetInitError raises the error that the result stands for. initRestartProgram stands for no error and
+    // does not end the start. Instead the operator is asked below to switch the machine off and on.
     driver->device->SetInitError(result);
     if (result != initRestartProgram) {
       Stop();
       return false;
     }
-    restartProgram = true;
+    needsRestart = true;
   }
-  if (restartProgram) TWFapp::PostPanelUpdate(TWFpanelPost::askForRestart, 1);
+  // This message needs no argument, so the panel ignores the 1.
+  if (needsRestart) TWFapp::PostPanelUpdate(TWFpanelPost::askForRestart, 1);
   return true;
 }
 
@@ -113,8 +118,8 @@ bool TWFauto::ConnectBuses() {
   while (!TheBus.Connect(TWFauto_SetProgressText)) {
     const ACC_ERROR error = TheBus.PendingError();
     if (error.code != accRestartRequired) {
-      // Without a code there is nothing left to report: the driver that failed has done so, or the program
-      // ends.
+      // When no error is pending, there is nothing left to report: either the driver whose device has failed
+      // has already reported it, or the program is about to end.
       if (error.code != 0) {
         TWFauto_ReportBusError(error.code, error.sub1, error.sub2, error.sub3, error.text);
       }
@@ -134,6 +139,7 @@ void TWFauto::StartCycle(Pace pace) {
     const std::scoped_lock lock(mutex_);
     cycle = std::make_shared<TWFcycle>(*this, drivers_, tasks_);
   }
+  // From now on a thread can wait for an axis. Without a cycle such a wait fails at once.
   for (const TWFdrvPtr& driver : Drivers()) driver->EnterCycle();
   running_ = true;
   stopped_.reset();
@@ -157,14 +163,16 @@ bool TWFauto::Step() {
 
 void TWFauto::EndCycle() {
   running_ = false;
+  // UnloadDrivers lets go whoever waits for an axis. `stopped_` is set before, so the waiting thread can then
+  // see that the cycle has ended.
   stopped_.set();
   UnloadDrivers();
   // What the drivers set while they were unloaded has to reach the devices. Some buses send it on a thread of
   // their own, which gets time for that.
   TheBus.TransmitPDOs();
   plat::sleep_ms(100);
-  // After an error of a bus all buses lose their master at once. Otherwise a gateway that has lost one node
-  // would keep the motors, pumps and heaters of the others going.
+  // After a bus error all buses are disconnected at once. Otherwise a gateway that has lost one node would
+  // keep the motors, pumps and heaters of its other nodes going. After any other end Stop disconnects them.
   if (TheBus.PendingError().code != 0) TheBus.Disconnect();
   TWFlogger::Printf(logChannel_, "Automation loop exit OK");
 }
@@ -172,11 +180,14 @@ void TWFauto::EndCycle() {
 void TWFauto::Stop() {
   running_ = false;
   if (thread_.joinable()) thread_.join();
+  // A cycle with a thread of its own has called EndCycle there. A stepped cycle that still runs is ended
+  // here.
   if (std::exchange(stepped_, nullptr) != nullptr) EndCycle();
   // When the start has failed before the cycle, the drivers are still in their table. A cycle has unloaded
   // them at its end.
   UnloadDrivers();
   TheBus.Disconnect();
+  // The drivers are forgotten by now. Free makes the buses forget their devices, too.
   TheBus.Free();
 }
 
@@ -187,6 +198,8 @@ void TWFauto::UnloadDrivers() {
     drivers.swap(drivers_);
     tasks_.clear();
   }
+  // All waits for axes end before the first driver is unloaded. So no wait is held up by an Unload that takes
+  // time.
   for (const TWFdrvPtr& driver : drivers) driver->LeaveCycle();
   for (const TWFdrvPtr& driver : drivers) driver->Unload();
 }
@@ -200,10 +213,13 @@ void TWFauto::LoadDebugFlags() {
   const auto files = LockDataFiles();
   const auto saved = plat::read_file(debugFile);
   const std::scoped_lock lock(mutex_);
-  // What the file lacks keeps its default.
+  // When the file is missing or too short, the bytes that it lacks get the default.
   debugFlags_.fill(defaultDebugFlags);
   if (saved) std::ranges::copy(saved->substr(0, debugFlags_.size()), debugFlags_.begin());
 
+  // The byte of a device also holds the debug level of its driver. Some devices have no byte, such as those
+  // on CAN line 3. They and their drivers keep their settings. No machine has more than 64 drivers
+  // (`debugDrivers`), so the loop reaches all of them.
   for (std::size_t i = 0; i < std::min(drivers_.size(), debugDrivers); ++i) {
     TWFdrv& driver = *drivers_[i];
     const std::uint8_t* const flags = driver.device != nullptr ? DebugFlagsOf(*driver.device) : nullptr;
@@ -219,6 +235,7 @@ void TWFauto::SaveDebugFlags() {
   std::string content;
   {
     const std::scoped_lock lock(mutex_);
+    // No machine has more than 64 drivers (`debugDrivers`), so the loop reaches all of them.
     for (std::size_t i = 0; i < std::min(drivers_.size(), debugDrivers); ++i) {
       const TWFdrv& driver = *drivers_[i];
       std::uint8_t* const flags = driver.device != nullptr ? DebugFlagsOf(*driver.device) : nullptr;

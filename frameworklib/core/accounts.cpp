@@ -21,22 +21,22 @@
 
 namespace {
 
-/// The file of each list.
+/// The file of each list of accounts. TWFaccounts::List is the index.
 constexpr const char* fileNames[] = {usersFile, adminsFile};
 /// The lists in the order in which a name or password is looked for.
 constexpr TWFaccounts::List searchOrder[] = {TWFaccounts::admins, TWFaccounts::users};
 
-/// The largest file that is read, in bytes. It holds 32,767 accounts.
+/// The largest file of accounts that is read, in bytes. It holds 32,767 accounts. A larger file is refused.
 constexpr std::uint64_t largestFile = 32767 * sizeof(TWFaccount);
 
-/// Tells why a list of admins is refused when nobody could log in by it.
+/// The reason that is given when a list of admins is refused because none of them could log in.
 constexpr const char* otherForm = "none of its passwords has the form of this program";
 
 // A stored password is a random salt, followed by the hash of salt and password. Sizes are in bytes.
 constexpr std::size_t saltSize = 8;
 constexpr std::size_t hashSize = 16;
-/// So many rounds make the check of one password take a few milliseconds. Any other number would make every
-/// stored password useless.
+/// The number of rounds in which a password is hashed. With this number the check of one password takes a few
+/// milliseconds. Any other number would make every stored password useless.
 constexpr unsigned hashRounds = 10'000;
 
 using Hash = std::array<std::uint8_t, hashSize>;
@@ -51,7 +51,7 @@ Hash HashOf(std::string_view password, const std::uint8_t* salt) {
   return hash;
 }
 
-/// Returns the form in which a new password is stored, with a salt of its own.
+/// Returns a new password in the form in which it is stored: a random salt, followed by the hash.
 StoredPassword HashWithNewSalt(std::string_view password) {
   StoredPassword stored;
   CryptoPP::OS_GenerateRandomBlock(false, stored.data(), saltSize);
@@ -90,13 +90,14 @@ bool HasName(const TWFaccount& account, std::string_view name) {
   return FieldText(account.name) == FieldText(wanted.name);
 }
 
-/// Returns the access level of an account. `list` says whose list holds it, because admins are stored with a
-/// level that is one lower.
+/// Returns the access level of an account. `list` is the list that holds the account. It matters because
+/// admins are stored with a level that is one lower.
 int AccessLevel(int list, const TWFaccount& account) {
   return list == TWFaccounts::admins ? account.level + 1 : account.level;
 }
 
-/// Returns false for a damaged record, which does not count as an account.
+/// Returns false for a damaged record, which does not count as an account. Its access level is outside 1 to
+/// 5, its password is longer than the field, or its name has no terminating zero byte.
 bool IsSound(int list, const TWFaccount& account) {
   const int level = AccessLevel(list, account);
   return level >= levelUser && level <= levelDeveloper && account.passwordLength <= sizeof account.password &&
@@ -115,8 +116,9 @@ struct Place {
   std::size_t index;
 };
 
-/// Returns the place of the account of that name, or nothing when there is none.
-std::optional<Place> Find(const std::array<std::vector<TWFaccount>, 2>& lists, std::string_view name) {
+/// Returns the place of the account of that name, or nothing when there is none. The admins are searched
+/// first. Damaged records are passed over.
+std::optional<Place> FindPlace(const std::array<std::vector<TWFaccount>, 2>& lists, std::string_view name) {
   for (const auto list : searchOrder) {
     for (std::size_t i = 0; i < lists[list].size(); ++i) {
       if (IsSound(list, lists[list][i]) && HasName(lists[list][i], name)) return Place{list, i};
@@ -125,8 +127,9 @@ std::optional<Place> Find(const std::array<std::vector<TWFaccount>, 2>& lists, s
   return std::nullopt;
 }
 
-/// What the first record of an admins' file tells of the whole file. The record has no fields for it: the
-/// checksum lies in the last bytes of the name, and the stamp behind salt and hash of the password.
+/// The checksum and the stamp of a file of admins, which both stand in the file's first record. The record
+/// has no fields for them: the checksum lies in the last bytes of the name, and the stamp behind salt and
+/// hash of the password.
 struct Distribution {
   // Places in the file, in bytes from its beginning. The checksum is that of all bytes from `checkedFrom` on.
   static constexpr std::size_t checksumAt = 28, checkedFrom = 32, stampAt = 56;
@@ -137,7 +140,7 @@ struct Distribution {
     std::memcpy(&stamp, bytes + stampAt, sizeof stamp);
   }
 
-  /// Writes the stamp into another record, which becomes the first one.
+  /// Writes the stamp into another record, which has become the first one of the file.
   void PutStamp(TWFaccount& first) const {
     std::memcpy(reinterpret_cast<char*>(&first) + stampAt, &stamp, sizeof stamp);
   }
@@ -172,9 +175,10 @@ bool TWFaccounts::FitsHash(std::string_view password, std::string_view saltAndHa
 }
 
 int TWFaccounts::CheckLogin(std::string& name, std::string_view password, bool checkName) const {
-  // The passwords are compared with copies of the lists, because that takes too long to hold the lock
-  // meanwhile.
+  // Each comparison of a password takes some milliseconds. So it is made with copies of the lists, and other
+  // threads need not wait for the lock meanwhile.
   const std::array<Accounts, 2> lists = Lists();
+  // Without the name several accounts can fit. The first one counts, and the admins come before the users.
   for (const List list : searchOrder) {
     for (const TWFaccount& account : lists[list]) {
       if (!IsSound(list, account) || (checkName && !HasName(account, name))) continue;
@@ -187,6 +191,7 @@ int TWFaccounts::CheckLogin(std::string& name, std::string_view password, bool c
 }
 
 std::string TWFaccounts::ScrambleToLetters(std::string_view text, bool letters) {
+  // The key, and the numbers 77 and 31 below, have no meaning of their own. They only mix up the bytes.
   constexpr std::uint8_t key[32] = {0x6B, 0xD2, 0x19, 0xA7, 0x3C, 0xF0, 0x85, 0x4E, 0xB3, 0x27, 0x9A,
                                     0x51, 0xEC, 0x08, 0x76, 0xC9, 0x2D, 0x94, 0x5F, 0xE1, 0x13, 0xBA,
                                     0x68, 0xD7, 0x40, 0x8C, 0xF5, 0x32, 0xAE, 0x7B, 0x06, 0xC4};
@@ -203,29 +208,34 @@ int TWFaccounts::AddAccount(int list, std::string_view name, std::string_view pa
                             std::string_view confirmation, int level) {
   TWFaccount account{};
   SetFieldText(account.name, name);
+  // A hash takes some milliseconds, so it is made before the lock is taken.
   SetPassword(account, HashWithNewSalt(password));
-  // The file holds the level of an admin as one less than his access level.
+  // In the format of "admins.dat" the level of an admin is one less than his access level.
   account.level = static_cast<std::int8_t>(list == admins ? level - 1 : level);
   {
     const std::scoped_lock lock(mutex_);
-    if (Find(lists_, name)) return errorNameTaken;
+    if (FindPlace(lists_, name)) return errorNameTaken;
     if (password != confirmation) return errorPasswordsDiffer;
+    // For any other `list` nothing is added, and the call still succeeds. The program has no such call.
     if (list == users || list == admins) lists_[list].push_back(account);
-    changes_.fetch_add(1);
+    changes_.fetch_add(1);  // so that remembered logins are checked again
   }
+  // When the files can't be written, SaveChange tells the operator. The new account counts all the same.
   SaveChange();
   return 0;
 }
 
 bool TWFaccounts::ChangePassword(std::string_view name, std::string_view password) {
+  // A hash takes some milliseconds, so it is made before the lock is taken.
   const StoredPassword stored = HashWithNewSalt(password);
   {
     const std::scoped_lock lock(mutex_);
-    const auto place = Find(lists_, name);
+    const auto place = FindPlace(lists_, name);
     if (!place) return false;
     SetPassword(lists_[place->list][place->index], stored);
-    changes_.fetch_add(1);
+    changes_.fetch_add(1);  // so that remembered logins are checked again
   }
+  // When the files can't be written, SaveChange tells the operator. The new password counts all the same.
   SaveChange();
   return true;
 }
@@ -233,16 +243,19 @@ bool TWFaccounts::ChangePassword(std::string_view name, std::string_view passwor
 bool TWFaccounts::RemoveAccount(std::string_view name) {
   {
     const std::scoped_lock lock(mutex_);
-    const auto place = Find(lists_, name);
+    const auto place = FindPlace(lists_, name);
     if (!place) return false;
     Accounts& accounts = lists_[place->list];
-    const Distribution distribution(accounts.front());
+    // The record of the first admin also holds the stamp, a number that tells how new the list of admins is.
+    // While an admin is left, the stamp is kept: it is written into the record that comes first after the
+    // removal. Without the stamp even an old list of admins could be imported over this one. The list of
+    // users has no stamp, so `formerFirst` is not used for a user.
+    const Distribution formerFirst(accounts.front());
     accounts.erase(accounts.begin() + static_cast<std::ptrdiff_t>(place->index));
-    // When the first admin is removed, the next one gets the stamp. Without the stamp this list would count
-    // as older than any list that is offered for import.
-    if (place->list == admins && !accounts.empty()) distribution.PutStamp(accounts.front());
-    changes_.fetch_add(1);
+    if (place->list == admins && !accounts.empty()) formerFirst.PutStamp(accounts.front());
+    changes_.fetch_add(1);  // so that remembered logins are checked again
   }
+  // When the files can't be written, SaveChange tells the operator. The account is removed all the same.
   SaveChange();
   return true;
 }
@@ -251,7 +264,7 @@ bool TWFaccounts::GetAccount(int list, int index, std::string& name, int* level)
   if (list != users && list != admins) return false;
   const std::scoped_lock lock(mutex_);
   for (const TWFaccount& account : lists_[list]) {
-    // `index` counts down to 0 over the sound accounts, so damaged records are passed over.
+    // Each sound account before the wanted one takes 1 off `index`. Damaged records are passed over.
     if (!IsSound(list, account) || index-- != 0) continue;
     name = FieldText(account.name);
     if (level) *level = AccessLevel(list, account);
@@ -262,7 +275,7 @@ bool TWFaccounts::GetAccount(int list, int index, std::string& name, int* level)
 
 std::optional<TWFaccount> TWFaccounts::FindAccount(std::string_view name, List* list) const {
   const std::scoped_lock lock(mutex_);
-  const auto place = Find(lists_, name);
+  const auto place = FindPlace(lists_, name);
   if (!place) return std::nullopt;
   if (list) *list = place->list;
   return lists_[place->list][place->index];
@@ -287,14 +300,18 @@ bool TWFaccounts::LoadList(List list, const char* path) {
   // A missing file is no failure: the list stays as it is.
   if (!content && !plat::file_status(path)) return true;
 
-  // Only the list's own file matters here, not a copy elsewhere. A file that is there but can't be read must
-  // not be written either.
+  // `mayWrite_` becomes false when the list's own file exists but can't be read. The program then does not
+  // write that file, because the accounts in it would be lost. A file that could be read may be written, even
+  // if it is refused below. Nothing useful is lost then, because such a file holds no whole account, or only
+  // admins who could not log in. A file at any other path is never written, so it does not matter here.
   if (std::string_view(path) == fileNames[list]) mayWrite_[list] = content.has_value();
   auto records = ReadRecords(content);
   if (!records) {
     TWFlogger::Printf(0, "cannot read %s", path);
     return false;
   }
+  // Admins who could not log in are refused while an admin of the present list can. An empty file holds no
+  // such admins. It is accepted, and the list is then empty too.
   const bool locksAdminsOut =
       list == admins && !records->empty() && !AdmitsAnybody(*records) && AdmitsAnybody(Lists()[admins]);
   if (locksAdminsOut) {
@@ -345,6 +362,7 @@ bool TWFaccounts::SaveList(List list) {
   const std::string_view content(reinterpret_cast<const char*>(accounts.data()),
                                  accounts.size() * sizeof(TWFaccount));
   const bool isSaved = mayWrite_[list] && WriteFilter_ReplaceFile(fileNames[list], content);
+  // SaveUnsavedAccounts tries again as long as a file is noted as not saved.
   NoteSave(fileNames[list], isSaved);
   if (isSaved) return true;
   TWFlogger::Printf(0, "cannot write %s", fileNames[list]);
@@ -356,9 +374,13 @@ std::optional<TWFaccounts::Accounts> TWFaccounts::ReadImport(std::string_view pa
   auto offered = ReadRecords(content);
   if (!offered || offered->empty()) return std::nullopt;
 
+  // In a list that the maker distributes, the first record also holds a checksum and a stamp, which
+  // Distribution reads. The stamp grows from one such list to the next.
   const Accounts inUse = Lists()[admins];
   const std::uint32_t stampInUse = inUse.empty() ? 0 : Distribution(inUse.front()).stamp;
   const Distribution distribution(offered->front());
+  // The checksum is that of the whole file except the name in its first record, where the checksum itself
+  // stands.
   const bool intact =
       distribution.checksum == CRC32_Compute(std::string_view(*content).substr(Distribution::checkedFrom));
   // A list with the stamp that is in use, or with a lower one, is not newer.
@@ -384,7 +406,7 @@ std::string TWFaccounts::Import(std::string_view path) {
   // The file is read only once, so that the accounts which are checked are also those which are taken.
   auto offered = ReadImport(path);
   if (!offered) return "it is missing, damaged or not newer";
-  if (!AdmitsAnybody(*offered)) return otherForm;
+  if (!AdmitsAnybody(*offered)) return otherForm;  // none of these admins could log in
   TakeList(admins, std::move(*offered));
   return {};
 }

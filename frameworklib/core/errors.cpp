@@ -15,7 +15,7 @@
 
 namespace {
 
-/// The unit behind TWFerrorUnit::any.
+/// The class of the object that TWFerrorUnit::any points to. It stands for every unit.
 class AnyUnit final : public TWFerrorUnit {
  public:
   [[nodiscard]] int ErrorUnitId() const override { return errorAnyUnit; }
@@ -24,20 +24,23 @@ class AnyUnit final : public TWFerrorUnit {
 };
 constinit const AnyUnit anyUnit{};
 
-/// Returns what the list of all errors is sorted by.
+/// Returns the fields by which the list of all errors is sorted, the most important first.
 auto ListOrder(const TWFerrorDef& entry) {
   return std::tie(entry.code, entry.unit, entry.sub1, entry.sub2, entry.sub3);
 }
 
-/// Returns how well an entry fits a request of the same code. A higher number is better, and 0 means that the
-/// entry does not fit. An entry that is for the request's own unit or axis, or has the same first sub-code,
-/// fits better than every general entry.
+/// Returns how well an entry of the registry fits a raised error (`request`) of the same code. A higher
+/// number is better, and 0 means that the entry does not fit. An entry that is for the request's own unit or
+/// axis, or has the same first sub-code, fits better than one that has only the code in common with the
+/// request. Different sub-codes do not rule out an entry for the request's own unit or axis.
 int Fit(const TWFerrorDef& entry, const TWFerrorDef& request) {
-  constexpr int agreement = 0x100;  // more than any general entry gets
-  // The unit counts more than the axis, and the axis more than all sub-codes together.
+  constexpr int agreement = 0x100;  // entries that have only the code in common get less than this
+  // Points for all that entry and request have in common. The same unit gives more points than the same axis,
+  // and the same axis more than all sub-codes together.
   int score = 0;
-  // An error of a unit needs an entry for that unit or for any unit. An error without a unit takes the entry
-  // of every unit. The same holds for the axis.
+  // If the request names a unit, the entry has to be for that unit or for any unit. If the request names
+  // none, the entry's unit does not matter. The same holds for the axis. An entry for any unit or axis gets
+  // no points for that.
   if (request.unit != errorNoUnit) {
     if (entry.unit == request.unit) {
       score += 0x20;
@@ -62,14 +65,16 @@ int Fit(const TWFerrorDef& entry, const TWFerrorDef& request) {
   }
   if (score > 0) return agreement + score;
 
-  // The entry agrees with the request in nothing. It can still be a general one, whose first sub-code is 0.
-  // The more of its sub-codes are 0, the better it fits.
+  // Entry and request have only the code in common. An entry whose first sub-code is 0 still fits, because it
+  // can stand for all errors with this code. It fits best when its other sub-codes are 0 too, and worst when
+  // the second is not.
   if (entry.sub1 != 0) return 0;
   if (entry.sub2 != 0) return 8;
   return entry.sub3 != 0 ? 12 : 14;
 }
 
-/// Returns the text for a negative code, which tells why an account was refused (see accounts.h).
+/// Returns the text for a negative code, which tells why an account was refused. AddAccount returns -1 and -3
+/// (see accounts.h). Two accounts may have the same password, so nothing in the program raises -2.
 std::string_view AccountMessage(int code) {
   switch (code) {
     case -1:
@@ -84,7 +89,8 @@ std::string_view AccountMessage(int code) {
 }
 
 /// Returns the identification of an error, such as "#514,U3:0,1" for the code 514, unit 3, axis 0 and
-/// sub-code 1. Sub-codes of 0 at the end are left out.
+/// sub-code 1. Unit and axis are left out when the error belongs to no particular one, and so are sub-codes
+/// of 0 at the end.
 std::string IdText(const TWFerrorDef& request, bool hexSubCodes) {
   std::string id = fmt::format("#{}", request.code);
   if (request.unit > 0) id += fmt::format(",U{}", request.unit);
@@ -101,7 +107,8 @@ std::string IdText(const TWFerrorDef& request, bool hexSubCodes) {
 }
 
 // The next three functions return the names of a unit, an axis, or both, as they stand in messages. The words
-// in angle brackets are translated later. The result is empty when the error has no such name.
+// in angle brackets are translated later. The result is empty when the error has no such name. DeviceText
+// gets the unit's name separately, because the caller may put a placeholder in its place.
 std::string UnitText(const TWFerrorDef& request) {
   return request.unitName.empty() ? std::string() : fmt::format("<{} unit>", request.unitName);
 }
@@ -115,16 +122,18 @@ std::string DeviceText(const TWFerrorDef& request, std::string_view unitName) {
   return fmt::format("<{}:{} unit>", unitName, request.axisName);
 }
 
-/// Returns the message that a template gives for a request: each '$' and the character behind it are
-/// replaced. The texts that are put in come from devices, peers and files, so they are not searched for
-/// further placeholders. With `describe` the message shows visible placeholders for what the request can't
-/// tell.
+/// Returns the message that a template gives for a request. Each placeholder, which is a '$' and the
+/// character behind it, is replaced by its text. An unknown placeholder is left out. The texts that are put
+/// in come from devices, peers and files, so they are not searched for further placeholders. With `describe`
+/// the message shows visible placeholders for what the request can't tell.
 std::string Expand(std::string_view pattern, const TWFerrorDef& request, std::string_view idText,
                    bool describe) {
   const auto orVisible = [describe](const std::string& text, const char* placeholder) {
     return text.empty() && describe ? placeholder : text;
   };
-  // A template without "$m" gets the custom text at its end.
+  // The custom text is what whoever raises the error adds to the message. It stands in the place of "$m", or
+  // at the end of a template without "$m". With `describe` there is no custom text: "$m" becomes a visible
+  // placeholder, and nothing is added at the end.
   const std::string_view custom = describe ? std::string_view("[custom_message]") : request.text;
   bool hasCustom = describe;
   std::string message;
@@ -173,11 +182,18 @@ std::string Expand(std::string_view pattern, const TWFerrorDef& request, std::st
   return message;
 }
 
-/// What the text of a request is. An empty custom text is not the same as none: it still adds a line to the
-/// message of an error that is not registered.
-enum class RequestText { none, custom, pattern };
+/// Tells what the field `text` of a request holds.
+enum class RequestText {
+  none,  ///< nothing
+  /// The custom text, which whoever raises the error adds to the message. Even an empty custom text adds a
+  /// line to the message of an unregistered error.
+  custom,
+  pattern  ///< the template of the message, because the request is itself an entry of the registry
+};
 
-/// Returns the message of an error for which no entry fits: its unit, its numbers and its custom text.
+/// Returns the message of an error for which no entry fits: its unit, its numbers and its custom text, each
+/// on a line of its own. '|' stands for a line break. Sub-codes of 0 are left out. `kind` tells whether there
+/// is a custom text, and even an empty one gets its line.
 std::string Unregistered(const TWFerrorDef& request, RequestText kind) {
   std::string message = DeviceText(request, request.unitName);
   if (!message.empty()) message += '|';
@@ -189,7 +205,10 @@ std::string Unregistered(const TWFerrorDef& request, RequestText kind) {
   return message;
 }
 
-/// Returns the event of a request. `entry` is the registered text that fits the request, or null.
+/// Returns the event that the error `request` leads to when it is raised, with its message and flags. `entry`
+/// is the entry of the registry that gives the message, or null when none fits. `kind` tells what
+/// `request.text` holds. RequestText::pattern is only for the list of all errors (DescribeErrors), which
+/// shows the entries themselves: there `request` is the entry, and its text is the template of the message.
 TWFerrorEvent MakeEvent(const TWFerrorDef& request, const TWFerrorDef* entry, RequestText kind) {
   TWFerrorEvent event{request, {}};
   // A negative code tells why an account was refused. Such codes have fixed texts outside the registry.
@@ -199,7 +218,11 @@ TWFerrorEvent MakeEvent(const TWFerrorDef& request, const TWFerrorDef* entry, Re
     return event;
   }
   const unsigned entryFlags = entry ? entry->flags : 0;
-  event.idText = IdText(request, ((request.flags | entryFlags) & errorHexSubCodes) != 0);
+  // The request or the entry can ask for hexadecimal sub-codes. All other flags come from the entry alone.
+  const bool hexSubCodes = ((request.flags | entryFlags) & errorHexSubCodes) != 0;
+  event.idText = IdText(request, hexSubCodes);
+  // With RequestText::pattern the entry itself is described. A unit or axis that it does not name, and the
+  // custom text, then appear as placeholders such as "[Unit]".
   event.text = entry ? Expand(entry->text, request, event.idText, kind == RequestText::pattern)
                      : Unregistered(request, kind);
   event.flags = entryFlags;
@@ -229,6 +252,7 @@ void TWFerrors::RegisterText(TWFerrorDef entry) {
   if (isNew) {
     entries_.push_back(std::move(added));
   } else {
+    // The old entry gets into `added`, so it is freed only after the lock is released.
     entries_[place->second].swap(added);
   }
 }
@@ -261,6 +285,8 @@ TWFerrorEvent TWFerrors::DescribeError(int code, int sub1, int sub2, int sub3, s
   request.sub2 = sub2;
   request.sub3 = sub3;
   request.text = text;
+  // Here an empty text also counts as a custom text. So the message of an unregistered error always ends with
+  // a line for the custom text, even if that line is empty. BuildErrorEvent leaves out the empty line.
   return MakeEvent(request, Find(request).get(), RequestText::custom);
 }
 
@@ -294,7 +320,7 @@ std::string TWFerrors::DescribeErrors(std::string_view lineEnd) const {
 
   std::string list;
   for (const Entry& entry : sorted) {
-    const auto event = BuildErrorEvent(*entry, true);
+    const auto event = BuildErrorEvent(*entry, /*describe=*/true);
     list += fmt::format("{:<24} {}{}", event->idText, TheApp->Translate(event->text).text, lineEnd);
   }
   return list;
@@ -303,7 +329,8 @@ std::string TWFerrors::DescribeErrors(std::string_view lineEnd) const {
 void TWFerrors::DumpErrors() const {
   const std::string path = fmt::format("errors ({}).txt", ForFileName(TheApp->machineName.get()));
   std::string content;
-  for (const char c : DescribeErrors("\n")) {  // the messages themselves have line breaks too
+  // Every line of the file ends with "\r\n", also the lines within a message. So each '\n' gets a '\r' here.
+  for (const char c : DescribeErrors("\n")) {
     if (c == '\n') content += '\r';
     content += c;
   }
@@ -318,6 +345,7 @@ void ERR_RegisterText(const TWFerrorUnit* unit, int axis, int code, int sub1, in
   if (unit) {
     entry.unit = unit->ErrorUnitId();
     entry.unitName = unit->ErrorUnitName();
+    // errorNoAxis and errorAnyAxis are negative, and have no name.
     if (axis >= 0) entry.axisName = unit->ErrorAxisName(axis);
   }
   entry.axis = axis;

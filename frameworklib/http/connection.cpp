@@ -18,8 +18,9 @@
 
 namespace {
 
-/// How many connections may follow the event stream without being ended to make room for others. Any further
-/// one counts as idle. Otherwise such connections could take all places of the server.
+/// How many connections that follow the event stream are safe from being ended when the server needs room for
+/// others. Any further one counts as idle, and can be ended. Otherwise the followers of the stream could take
+/// all places of the server.
 constexpr std::size_t mostKeptSubscribers = 100;
 /// How many bytes of a file are read at once. Each connection that sends a file holds so much memory.
 constexpr std::uint64_t filePiece = 64 * 1024;
@@ -36,8 +37,8 @@ std::string HeaderValue(std::string_view text) {
 }
 
 /// Returns the access level that a path needs at least, whatever its resource says. The event stream "/sse"
-/// needs the same level as the data under "/json/", because it tells the same. A parameter can open all of
-/// them to everybody.
+/// needs the same level as the data under "/json/", because it tells the same. The parameter behind
+/// `xmlAuthDisabled` can open all of these paths to everybody.
 int LevelOfPath(std::string_view path) {
   const bool isData = path.starts_with("/xml/") || path.starts_with("/json/") || path == "/sse";
   return isData && TheApp->xmlAuthDisabled == 0 ? levelUser : levelNone;
@@ -45,7 +46,8 @@ int LevelOfPath(std::string_view path) {
 
 }  // namespace
 
-// The copy for one connection gets the rule that the listener has at this moment.
+// Copies the listener for a new connection. The connection keeps the forwarding rule that the listener has at
+// this moment, so a later call of SetForward does not concern it.
 TWFhttp::TWFhttp(const TWFhttp& listener)
     : TWFsocket(listener), prefix_(listener.prefix_), forward_(listener.forward_.get()) {}
 
@@ -53,20 +55,23 @@ std::unique_ptr<TWFsocket> TWFhttp::Clone() const {
   return std::unique_ptr<TWFhttp>(new TWFhttp(*this));
 }
 
-// Ends everything that the connection can be waiting for: its client, the other web server, or, on the
-// sender's thread, the next event.
+// Ends whatever this object waits for. A connection waits for its client, or for another web server that
+// answers a request. The copy of the listener that runs RunAlways waits for the next event of the event
+// stream.
 void TWFhttp::Interrupt() {
   TWFsocket::Interrupt();
   relay_.Interrupt();
   SSE_WakeSender();
 }
 
-// Sends the event stream until the server is closed.
+// Sends the event stream to all browsers that follow it, until the server is closed.
 void TWFhttp::RunAlways() {
   SSE_RunSender([this] { return IsStopping(); });
 }
 
-// A connection counts as idle while it waits for its client to begin the next request.
+// Tells what the connection is doing, because a server with too many connections ends an idle one first. A
+// connection is idle while it waits for its client to begin the next request. Returns nothing for a
+// connection that must not be ended.
 std::optional<TWFsocket::Use> TWFhttp::CurrentUse() const {
   if (keepsItsPlace_) return std::nullopt;
   if (const auto since = reader_.IdleSince()) return Use{Use::Kind::idle, *since};
@@ -85,16 +90,21 @@ void TWFhttp::Session() {
   SetSendTimeout(stallTimeoutMs);
 
   const auto forward = forward_.get();
-  // With this setting every client may do what an account of the lowest level may.
+  // If `httpAuthDisabled` is set when the connection begins, its client may always do what an account of the
+  // lowest level may.
   const bool isOpenToUsers = TheApp->httpAuthDisabled != 0;
   TWFhttpRequest request;
   bool isForwarded = false;
-  // Called for each request when its header has arrived, but not its body.
+  // Called for each request when its header has arrived, but not its body. Finds out who has to answer the
+  // request, and what its client may do. Returns false when the connection has to end.
   const auto onHeader = [&] {
+    // A server with too many connections ends one of them. It chooses by what CurrentUse tells, such as
+    // `busySince_` and `hasLogin_`.
     busySince_ = plat::ticks();
     request.client = this;
     isForwarded = forward && forward->Matches(request.path, prefix_);
-    // The other server has accounts of its own, so the credentials are not checked here.
+    // The credentials of a request that another web server answers are not checked here, because that server
+    // has accounts of its own.
     if (!isForwarded && !request.CheckCredentials()) return false;
     hasLogin_ = request.accessLevel > levelNone;
     return true;
@@ -105,10 +115,12 @@ void TWFhttp::Session() {
     const TWFmandate::Scope scope{TWFmandate()};
     isHead_ = request.IsMethod("HEAD");
     // A browser adds the login that it keeps for this server even to a request that a page of another site
-    // has made. Such a page must not use the login.
+    // has made. Such a page must not use the login. It may only do what everybody may do without a login.
     if (HTTP_IsForeign(request)) request.DropLogin();
     if (isOpenToUsers) request.accessLevel = std::max(request.accessLevel, levelUser);
-    if (!(isForwarded ? Forward(*forward, reader_.Copy()) : Answer(request))) return;
+    // Another web server gets the request as it came in, of which `reader_` has kept a copy.
+    const bool goesOn = isForwarded ? Forward(*forward, reader_.Copy()) : Answer(request);
+    if (!goesOn) return;
   }
 }
 
@@ -120,8 +132,10 @@ bool TWFhttp::Forward(const TWFhttpForward& rule, std::string_view request) {
 
 bool TWFhttp::Answer(const TWFhttpRequest& request) {
   if (request.isCors && request.IsMethod("OPTIONS")) return SendPreflight(request);
-  // Each request for "/sse" subscribes the connection anew, so that it gets all texts once more. Only the
-  // connection that has subscribed last of all gets the answer of an ordinary path.
+  // A request for "/sse" subscribes this connection to the event stream. The reply to it has no end, so a
+  // browser sends no further request over this connection. Another client may repeat the request, and is
+  // then subscribed anew, unless it is the newest of the present subscribers. The repeated request of the
+  // newest subscriber is answered like one for any other path, usually with the status 404.
   if (request.path == "/sse" && !SSE_IsNewest(*this)) return Subscribe(request);
   return AnswerFromResources(request);
 }
@@ -141,7 +155,7 @@ bool TWFhttp::AnswerFromResources(const TWFhttpRequest& request) {
       const int level = std::max(entry.resource->RequiredLevel(), LevelOfPath(path));
       if (request.accessLevel < level) return SendUnauthorised(request);
       const TWFhttpReply reply = entry.resource->Invoke(request);
-      // The resource leaves this request to the next one that matches.
+      // The resource leaves this request to the next resource that matches.
       if (reply.result == TWFhttpResult::declined) continue;
       const bool goesOn = SendReplyOf(reply, request);
       // Some work has to wait until the reply is sent, such as the end of the program.
@@ -167,7 +181,8 @@ bool TWFhttp::SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& reque
       // The client has gone, or the server is being closed. So nobody needs a reply.
       return false;
     case TWFhttpResult::failed:
-      // The resource has broken off because the server is being closed. That is no error.
+      // While the server is being closed, a resource can break off its work and return `failed`. In this
+      // case there is no error to report.
       if (IsStopping()) return false;
       TWFlogger::Printf(channel(), "HTTP thread failure (TWF_HTTP_ERROR)! '%s'",
                         HTTP_UrlEncodePath(request.path).c_str());
@@ -184,7 +199,9 @@ bool TWFhttp::SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& reque
     lines += fmt::format("Content-Disposition: {}\r\n", HeaderValue(reply.disposition));
   }
   lines += fmt::format("Access-Control-Allow-Origin: {}\r\n", HTTP_PermittedOrigin(request));
-  // The browser forgets the login together with its cookies. The other lines keep it from storing this reply.
+  // After a logout, the first line has the browser forget its cookies, and the login with them. Browsers obey
+  // that line only over an encrypted link, or when they run on the printer's own computer. The other lines
+  // keep the browser from storing this reply.
   if (request.path.starts_with("/access_logout")) {
     lines +=
         "Clear-Site-Data: \"cookies\"\r\n"
@@ -197,7 +214,8 @@ bool TWFhttp::SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& reque
 
 bool TWFhttp::SendPreflight(const TWFhttpRequest& request) {
   const std::string_view origin = HTTP_PermittedOrigin(request);
-  // Without a permitted origin the browser does not send the request itself.
+  // For a page whose origin is not permitted, the reply has none of the "Access-Control-Allow" lines below.
+  // So the browser does not send the request that it has asked about.
   if (origin.empty()) return SendReply({}, "Allow: GET, POST, DELETE\r\n");
   return SendReply({}, fmt::format("Allow: GET, POST, DELETE\r\n"
                                    "Access-Control-Allow-Origin: {}\r\n"
@@ -219,7 +237,10 @@ bool TWFhttp::Subscribe(const TWFhttpRequest& request) {
       "Access-Control-Allow-Headers: Content-Type, authorization\r\n"
       "Access-Control-Allow-Origin: {}\r\n\r\n",
       HTTP_PermittedOrigin(request));
+  // The header has to be sent first, because events can follow as soon as the connection is subscribed.
   if (!Send(header, {})) return false;
+  // When the server needs room, it ends some connections. Those that follow the stream are safe from that,
+  // but only up to a certain number.
   keepsItsPlace_ = SSE_Subscribe(*this) <= mostKeptSubscribers;
   return true;
 }
@@ -278,9 +299,10 @@ bool TWFhttp::SendFile(std::string_view path) {
 }
 
 bool TWFhttp::SendAttachment(const std::string& path, std::string_view name) {
-  // The name stands between double quotes in the header.
+  // The name stands between double quotes in the header, so it must not contain any itself.
   std::string fileName = HeaderValue(name);
   std::erase(fileName, '"');
+  // The browser may use its own copy of the file for 12 s. After that it asks the server again.
   return SendContentOf(path, HTTP_UrlEncodePath(path),
                        fmt::format("Cache-Control: max-age=12\r\n"
                                    "Content-Type: application/octet-stream\r\n"

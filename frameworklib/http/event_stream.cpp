@@ -24,12 +24,14 @@ constexpr std::string_view channelNames[sseChannelCount] = {
 
 /// Milliseconds without an event after which the browsers get a sign of life.
 constexpr std::int64_t keepAliveMs = 30'000;
-/// Milliseconds after which the sender goes on with work that it could not finish.
+/// Milliseconds after which the sender goes on with work that it could not finish, such as a text that a slow
+/// browser has not taken whole.
 constexpr int lookAgainMs = 20;
-/// How many bytes may wait for a browser that reads too slowly: 1 MiB. When more are left as the sender comes
-/// back to that browser, its connection is ended.
+/// How many bytes may wait for a browser that reads too slowly: 1 MiB. If more than that still wait when the
+/// sender next turns to that browser, its connection is ended.
 constexpr std::size_t mostWaitingBytes = 1 << 20;
-/// The producer is asked for the same channel once in 100 ms at most. This is that time in ticks.
+/// For a channel that keeps changing, the program asks for the new text only every 100 ms. This is that time
+/// in ticks.
 constexpr std::int64_t askPeriod = plat::ticks_per_second / 10;
 
 /// A set of channels: one bit for each.
@@ -55,11 +57,14 @@ struct Stream {
   std::atomic<TWFhttpresource*> producer = nullptr;
   /// When the producer was last asked for each channel, in ticks. 0 means never.
   std::array<std::atomic<std::int64_t>, sseChannelCount> askedAt{};
-  std::atomic<Channels> wanted = 0;     ///< the sender has to ask the producer for these now
-  std::atomic<Channels> postponed = 0;  ///< the producer was just asked for these, and has to be asked again
-  std::atomic<Channels> due = 0;        ///< the texts of these have to be sent
-  std::atomic<Channels> periodic = 0;   ///< the producer is asked for these every second
-  plat::Event wakeSender;               ///< set whenever the sender has something to do
+  /// The channels for which the sender has to ask the producer now.
+  std::atomic<Channels> wanted = 0;
+  /// The channels that have changed right after the producer was asked for their texts. The producer is
+  /// asked for them again once `askPeriod` is over.
+  std::atomic<Channels> postponed = 0;
+  std::atomic<Channels> due = 0;       ///< the channels whose texts have to be sent to the browsers
+  std::atomic<Channels> periodic = 0;  ///< the channels for which the producer is asked every second
+  plat::Event wakeSender;              ///< set whenever the sender has something to do
 
   std::mutex textMutex;  ///< guards `texts`
   std::array<std::string, sseChannelCount> texts;
@@ -76,9 +81,9 @@ Stream& TheStream() {
   return stream;
 }
 
-/// Has the sender ask the producer for the channel's text. Returns false, and does nothing, when the producer
-/// was asked for this channel less than `askPeriod` ago.
-bool Ask(Stream& stream, int channel) {
+/// Has the sender ask the producer, which is the resource that makes the texts, for the text of this channel.
+/// Returns false, and does nothing, when such a request was made for the same channel less than 100 ms ago.
+bool AskForText(Stream& stream, int channel) {
   const std::int64_t now = plat::ticks();
   std::int64_t last = stream.askedAt[channel];
   if (last != 0 && now - last < askPeriod) return false;
@@ -93,12 +98,13 @@ bool Ask(Stream& stream, int channel) {
 /// also on the automation cycle. So it neither waits nor takes a lock.
 void Notify(int channel) {
   Stream& stream = TheStream();
-  if (!IsChannel(channel) || !stream.producer.load() || Ask(stream, channel)) return;
+  if (!IsChannel(channel) || !stream.producer.load() || AskForText(stream, channel)) return;
   // The producer was asked a moment ago, perhaps before this change. So it is asked again a little later.
   if ((stream.postponed.fetch_or(Bit(channel)) & Bit(channel)) == 0) stream.wakeSender.set();
 }
 
-/// Returns the resource that is registered for "/sse", or null. When there are several, the last one counts.
+/// Returns the producer of the channels' texts, or null. That is the resource that is registered for "/sse".
+/// When there are several, the last one counts.
 TWFhttpresource* FindProducer() {
   TWFhttpresource* producer = nullptr;
   for (const auto& table : HTTP_ResourceTables()) {
@@ -109,8 +115,9 @@ TWFhttpresource* FindProducer() {
   return producer;
 }
 
-/// Has the producer publish the texts of all channels that are wanted. Does nothing while no browser follows
-/// the stream.
+/// Has the producer, which is the resource registered for "/sse", publish the texts of all channels that are
+/// wanted. While no browser follows the stream, the producer is not asked. It is asked for the texts of all
+/// channels when the next browser comes.
 void AskProducer(Stream& stream) {
   const Channels wanted = stream.wanted.exchange(0);
   TWFhttpresource* const producer = SSE_HasSubscribers() ? stream.producer.load() : nullptr;
@@ -123,11 +130,12 @@ void AskProducer(Stream& stream) {
   }
 }
 
-/// Asks for the channels that were postponed. Those for which it is still too early stay postponed.
+/// Has the producer asked again for the channels that have changed right after it was last asked for them. A
+/// channel for which this is still too early stays postponed.
 void AskPostponed(Stream& stream) {
   const Channels postponed = stream.postponed.exchange(0);
   for (int channel = 0; channel < sseChannelCount; ++channel) {
-    if ((postponed & Bit(channel)) != 0 && !Ask(stream, channel)) stream.postponed |= Bit(channel);
+    if ((postponed & Bit(channel)) != 0 && !AskForText(stream, channel)) stream.postponed |= Bit(channel);
   }
 }
 
@@ -137,7 +145,8 @@ void Remove(Stream& stream, const TWFsocket& connection) {
 }
 
 /// Sends the text to a subscriber, after what still waits for him. What his connection does not take at once
-/// waits for the next call. Returns false when the connection has failed, or when too much waits already.
+/// waits for the next call, whose text may be empty. Returns false when the connection has failed, or when
+/// too much waits already.
 bool Offer(Subscriber& subscriber, const std::string& text) {
   if (subscriber.waiting.size() > mostWaitingBytes) return false;
   subscriber.waiting += text;
@@ -162,13 +171,15 @@ bool SendToAll(Stream& stream, const std::string& text) {
   return std::ranges::all_of(stream.subscribers, [](const Subscriber& s) { return s.waiting.empty(); });
 }
 
-/// Calls SSE_OnSubscribers when the first subscriber has come or the last one has gone.
+/// Calls SSE_OnSubscribers when the first subscriber has come or the last one has gone. The called function
+/// can ask SSE_HasSubscribers which of the two has happened.
 void TellOfSubscribers(Stream& stream) {
   {
     const std::scoped_lock lock(stream.subscriberMutex);
     const bool isFollowed = !stream.subscribers.empty();
     if (std::exchange(stream.isFollowed, isFollowed) == isFollowed) return;
   }
+  // The lock is free again, because SSE_HasSubscribers takes it too.
   if (const auto hook = SSE_OnSubscribers.load()) hook();
 }
 
@@ -200,6 +211,7 @@ std::string SSE_GetChannelText(int channel) {
 std::string SSE_FormatEvent(int channel) {
   std::string event = "event: " + std::string(SSE_ChannelName(channel)) + '\n';
   std::vector<std::string> lines = plat::text_lines(SSE_GetChannelText(channel));
+  // Browsers ignore an event without a line "data:", so an empty text gets such a line too.
   if (lines.empty()) lines.emplace_back();
   for (const std::string& line : lines) event += "data: " + line + '\n';
   return event + '\n';
@@ -223,8 +235,10 @@ bool SSE_IsNewest(const TWFsocket& connection) {
 
 std::size_t SSE_Subscribe(TWFsocket& connection) {
   Stream& stream = TheStream();
+  // The producer is not known before the first subscription, and SSE_RunSender forgets it when the server
+  // ends. So each subscription looks for the producer.
   stream.producer = FindProducer();
-  // From now on SSE_NotifyChannel reaches this stream.
+  // The rest of the program reports changes by SSE_NotifyChannel, which from now on calls Notify.
   Upward.notifyEventStream = Notify;
   std::size_t count = 0;
   {
@@ -236,7 +250,8 @@ std::size_t SSE_Subscribe(TWFsocket& connection) {
   }
   TellOfSubscribers(stream);
 
-  // The new subscriber needs the texts of all channels. All others get them once more.
+  // The new subscriber needs the texts of all channels. Notify has the producer renew them. `due` has all of
+  // them sent, also those that have not changed. All other subscribers get them once more.
   for (int channel = 0; channel < sseChannelCount; ++channel) Notify(channel);
   stream.due = allChannels;
   stream.wakeSender.set();
@@ -259,7 +274,10 @@ void SSE_RunSender(const std::function<bool()>& isStopping) {
   std::int64_t keepAliveAt = plat::ticks_ms() + keepAliveMs;
   std::int64_t periodicAt = 0;
   bool isAllSent = true;
+  // Each turn of this loop has the producer renew texts, and then sends all browsers the texts that are due.
   while (!isStopping()) {
+    // Work can be left over: a text that a browser has not taken whole, or a channel for which it was too
+    // early to ask the producer again.
     const bool hasUnfinished = !isAllSent || stream.postponed != 0;
     const bool hasPeriodic = stream.periodic != 0 && SSE_HasSubscribers();
     const std::int64_t nextAt = hasPeriodic ? std::min(periodicAt, keepAliveAt) : keepAliveAt;
@@ -267,10 +285,10 @@ void SSE_RunSender(const std::function<bool()>& isStopping) {
     // Sleeps until another thread has work for the sender, or until one of the times above has come.
     stream.wakeSender.wait(static_cast<int>(std::max<std::int64_t>(pause, 0)));
 
-    // A text that is due may be outdated by now. So the producer is asked for the newest one, unless it was
-    // asked a moment ago.
+    // A text that is due can be old, because a new browser gets the texts of all channels. So the producer is
+    // asked for the newest one, unless it was asked a moment ago.
     for (int channel = 0; channel < sseChannelCount; ++channel) {
-      if ((stream.due & Bit(channel)) != 0 && stream.producer) Ask(stream, channel);
+      if ((stream.due & Bit(channel)) != 0 && stream.producer) AskForText(stream, channel);
     }
     if (plat::ticks_ms() >= periodicAt) {
       stream.wanted |= stream.periodic;
@@ -284,7 +302,8 @@ void SSE_RunSender(const std::function<bool()>& isStopping) {
     for (int channel = 0; channel < sseChannelCount; ++channel) {
       if ((due & Bit(channel)) != 0) text += SSE_FormatEvent(channel);
     }
-    // `text` is still empty when no channel was due.
+    // `text` is still empty when no channel was due. The text "keep-alive" is only a sign of life, and
+    // browsers ignore it.
     if (text.empty() && plat::ticks_ms() >= keepAliveAt) text = "keep-alive\n\n";
     // The call below is also needed without a new text, when some subscribers have not taken all of the last
     // one.

@@ -36,9 +36,9 @@ using namespace actions;
 plat::Shared<bool> hasEvents;  ///< true once the machine was started, see CTRL_FillCommandEvents
 /// How each command has ended, or that it is still under way.
 std::array<plat::Shared<Result>, commandCount> results;
-/// The thread that carries out a command of each lane. A lane without a command has no thread here.
+/// For each lane, the thread that carries out a command of this lane now, or no thread.
 std::array<std::atomic<std::thread::id>, laneCount> claimants;
-/// True for a lane whose last command has ended a jog. Its axis may still be slowing down.
+/// True for a lane whose last command has ended a jog. The lane's axis may still be slowing down.
 std::array<plat::Shared<bool>, laneCount> comesToRest;
 /// True when the last command for the heads' height was given while an error was pending. Such a command
 /// lifts the heads away from the cause, so the error must not stop it (see IsLifting).
@@ -79,7 +79,7 @@ class Claim {
 
  private:
   std::atomic<std::thread::id>& claimant_;
-  bool isOutermost_;  ///< this claim has taken the lane, and frees it at its end
+  bool isOutermost_;  ///< true when this claim has taken the lane, and therefore frees it at its end
   bool holds_;
 };
 
@@ -87,7 +87,8 @@ class Claim {
   return RowOf(RowOf(code).lane);
 }
 
-/// Returns the event that tells the command's end. There is none before the first start of the machine.
+/// Returns the event that tells the command's end. Before the first start of the machine no command has such
+/// an event.
 [[nodiscard]] Completion CompletionOf(int code) {
   return hasEvents ? LaneOf(code).completion() : Completion();
 }
@@ -108,7 +109,8 @@ class Claim {
 }
 
 /// Returns true when an error or the halt key has stopped the machine, and the command takes the heads away
-/// from what may hurt them. The stop may have come while the heads were at the wiper.
+/// from what may hurt them, such as the wiper. Returns false while the machine waits for a homing after an
+/// emergency.
 [[nodiscard]] bool FreesHeadsAfterError(const CommandRow& command, const CommandArguments& arguments) {
   return command.freesHeads != nullptr && (ErrorEvent().is_set() || IsHaltedByKey()) && CTRL_MayLiftHeads() &&
          command.freesHeads(arguments);
@@ -116,8 +118,8 @@ class Claim {
 
 /// Gives a command its mandate, for its motions and for the wait for them. Usually that is the caller's
 /// mandate, limited to the area of the command's lane. A command that ends a motion, or lifts the heads after
-/// an error, needs no mandate of its caller. It gets a mandate that no stop ends, because a second error
-/// often follows the first. Only an emergency keeps it from lifting the heads.
+/// an error, needs no mandate of its caller. Such a command gets a mandate that no stop ends, because a
+/// second error often follows the first. Only an emergency keeps such a command from lifting the heads.
 class CommandScope {
  public:
   CommandScope(const CommandRow& command, const CommandArguments& arguments)
@@ -167,20 +169,24 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   return !obstacle;
 }
 
-/// Begins a command and returns what its action has answered. Returns nothing when the command was not begun,
-/// because its lane is busy or because its caller has no right to move the machine now.
+/// Begins a command and returns what its action has answered. First ends the long functions and prepares the
+/// command, which may take long. Then claims the command's lane, and looks at the caller's mandate and at the
+/// interlocks. Returns nothing when the lane is busy or the machine may not be moved now. An interlock that
+/// forbids the command makes it fail.
 [[nodiscard]] std::optional<Result> Perform(int code, const CommandArguments& arguments) {
   const CommandRow& command = RowOf(code);
   const LaneRow& lane = LaneOf(code);
   // Ending the long functions and preparing the command may take long, so the lane is claimed only
   // afterwards.
-  const bool isWayFree = EndLongFunctionsFor(command, arguments), isEnd = command.IsEnd(arguments);
+  const bool isFreeOfLongFunctions = EndLongFunctionsFor(command, arguments);
+  const bool isEnd = command.IsEnd(arguments);
   if (!isEnd && command.prepare != nullptr) command.prepare();
   const Completion completion = CompletionOf(code);
   if (!isEnd) AwaitEndOfJog(code, completion);
   const Claim claim(code);
   // Usually the lane has to be free, and its last command over. The end of a jog needs neither, because the
-  // axis would otherwise go on.
+  // axis would otherwise go on. A command without an event is rejected too: the machine has no device for it,
+  // or was never started.
   const bool isAccepted =
       completion.event != nullptr && ((claim && completion.event->is_set()) || EndsJog(code, arguments));
   if (!isAccepted) {
@@ -192,9 +198,10 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   const TWFmandate mandate = TWFmandate::Current().For(lane.area);
   const bool hasMandate = mandate.Holds();
   const CommandScope scope(command, arguments);
-  const bool isRefused =
-      !scope.NeedsNoMandate() && (!hasMandate || !isWayFree || IsHaltedByKey() || AwaitsHoming(lane));
+  const bool isRefused = !scope.NeedsNoMandate() &&
+                         (!hasMandate || !isFreeOfLongFunctions || IsHaltedByKey() || AwaitsHoming(lane));
   if (isRefused) {
+    // For a thread that has no mandate at all, TellIfMissing writes a line of its own into the log.
     if (!mandate.TellIfMissing(CommandName(code))) {
       TWFlogger::Printf(ControlLog(), "Refusing %s after a stop", CommandName(code));
     }
@@ -202,13 +209,16 @@ void AwaitEndOfJog(int code, const Completion& completion) {
     return std::nullopt;
   }
   TWFlogger::Printf(ControlLog(), "Executing %s", CommandName(code));
-  // Whoever moves carriage or heads now also sees to it that the heads are capped.
+  // A stop may have left a note of uncapped heads, to tell the operator. The note is dropped now, because
+  // whoever moves carriage or heads also sees to it that the heads are capped.
   if (!scope.NeedsNoMandate() && lane.area == TWFarea::carriage) CTRL_ForgetUncappedHeads();
 
   if (lane.lastsForItsAction) completion.event->reset();
   // Heads that are moved under a pending error are being lifted, and GiveUp must not stop them.
   if (command.lane == Lane::z) isRetreat = ErrorEvent().is_set();
+  // After the end of a jog the next command waits in AwaitEndOfJog until the axis stands.
   ComesToRest(code) = command.action.IsJog() && isEnd;
+  // No interlock keeps a motion from ending.
   const Result result = results[code] =
       isEnd || PassesInterlocks(command, lane) ? command.action(arguments) : Result::failed;
   if (lane.lastsForItsAction) completion.event->set();
@@ -230,7 +240,9 @@ void AwaitEndOfJog(int code, const Completion& completion) {
 }
 
 /// Returns true when the heads are rising away from what has caused an error, so the error must not stop
-/// them. `axis` is that of the command `code`.
+/// them. Either the command `code` itself lifts the heads, or LiftHeadsFromFold has begun to lift them during
+/// the command. But a lift that would have to wait until the command has found a switch (`looksForSwitch`)
+/// does not count. `axis` is the axis of the command.
 [[nodiscard]] bool IsLifting(int code, const MachineAxis& axis) {
   return RowOf(code).lane == Lane::z &&
          (isRetreat || (!RowOf(code).looksForSwitch && NewestRequest(axis) == liftFromFold));
@@ -238,9 +250,11 @@ void AwaitEndOfJog(int code, const Completion& completion) {
 
 /// Ends a command whose wait has failed, so that the next command of its lane is accepted. The axis stops
 /// too, because a blocked motor would otherwise go on as soon as somebody frees it. Only heads that are being
-/// lifted after an error go on, unless `isTimeout` says that the wait has ended without any event.
+/// lifted away from the cause of an error go on. But when no event has ended the wait (`isTimeout`), these
+/// heads stop as well.
 void GiveUp(int code, const Completion& completion, bool isTimeout) {
-  // The event of CMD_ERROR is the one that a pending error sets, so it must not be set here.
+  // A command whose event is set has ended by itself meanwhile. The event of CMD_ERROR is the one that a
+  // pending error sets, so it must not be set here.
   if (completion.event->is_set() || code == CMD_ERROR) return;
   results[code] = Result::failed;
   const bool mayGoOn = !isTimeout && IsLifting(code, completion.axis);
@@ -258,16 +272,20 @@ void GiveUp(int code, const Completion& completion, bool isTimeout) {
 [[nodiscard]] bool HasMovedOn(const LaneRow& lane, std::int32_t start) {
   constexpr double leastWay = 10;  // mm
   if (lane.position.counts == nullptr) return false;
-  CTRL_UpdateEncoders();
+  CTRL_UpdateEncoders();  // a legacy motion unit may tell its positions only when asked
   return std::abs(std::int64_t{PositionOf(lane)} - start) > lane.position.toCounts(leastWay);
 }
 
-/// Who waits for a command: the thread that has given it, or another one. Only the first ends the command
-/// when the time is over.
+/// Who waits for a command: the thread that has given the command, or another one. When the time is over, the
+/// thread that has given the command also ends it, while for another thread the command goes on.
 enum class Waiter { whoGaveIt, another };
 
-/// Waits for the end of a command. Returns true when the command has succeeded.
+/// Waits for the end of a command, for CTRL_WaitPending and CTRL_WaitForOthers. Returns true when the command
+/// has succeeded. A wait that fails before the command has ended also gives the command up. But when `waiter`
+/// is `another`, the command goes on after a time-out, or when the waiter's mandate was withdrawn. 0
+/// `seconds` or less mean no time-out.
 [[nodiscard]] bool Await(int code, int seconds, Waiter waiter) {
+  // When the control is only simulated, each wait succeeds after 100 ms.
   if (ControlSimulation) {
     CTRL_Delay(100);
     return true;
@@ -279,14 +297,17 @@ enum class Waiter { whoGaveIt, another };
   if (completion.event == nullptr) return false;
 
   TWFlogger::Printf(ControlLog(), "Wait pending %s", CommandName(code));
+  // When the operator lets go of his arrow, this scope ends a wait for belt or carriage, but no other wait.
   const TWFmandate::Scope scope(lane.atLetGo);
   constexpr std::size_t byCommand = 1;  // the place of the command's event among those that are waited for
-  std::optional<std::size_t> ending;
+  std::optional<std::size_t> ending;    // the place of the event that has ended the wait, if any
   for (bool goesOn = true; goesOn;) {
     const std::int32_t start = PositionOf(lane);
     ending = WaitForAny({&ErrorEvent(), completion.event, &ThePlotter->StoppedEvent()},
                         seconds > 0 ? seconds * 1000 : plat::forever);
-    // No event has come in time. An axis that has moved on meanwhile gets the same time once more.
+    // When no event has come in time, an axis that has moved on meanwhile gets the same time once more. But a
+    // mandate that is withdrawn also ends the wait without an event, and then there is no more time. A wait
+    // for another thread's command never gets more time, because CTRL_WaitForOthers promises a fixed limit.
     goesOn = !ending && waiter == Waiter::whoGaveIt && !TWFmandate::Current().IsWithdrawn() &&
              HasMovedOn(lane, start);
   }
@@ -317,16 +338,19 @@ bool CTRL_Execute(int command, const CommandArguments& arguments) {
 
   const CommandRow& row = RowOf(code);
   // The waits below go by the mandate of this command. The caller's own may be withdrawn already when the
-  // command only ends a motion.
+  // command only ends a motion. Perform makes a scope of its own, because Begin calls it without this one.
   const CommandScope scope(row, arguments);
   const bool waits = (command & commandWait) != 0 || (row.alwaysWaits != nullptr && row.alwaysWaits());
   const bool isPatientEnd = row.secondsToEnd != 0 && row.IsEnd(arguments);
-  // A command that gives something back, such as the rolls' automatic mode, is given only once. So it waits
-  // for the command that is under way, instead of being rejected.
+  // `isPatientEnd` is true only when the rolls' automatic mode is to end. A caller asks for that only once,
+  // so the rolls would stay automatic if the command were rejected. Instead the command first waits for the
+  // one that is under way in its lane. If that one does not end in time, this wait gives it up, so that it is
+  // no longer in the way.
   if (isPatientEnd && waits && !IsAtRest(code)) CTRL_WaitPending(code, usualSeconds);
 
   const std::optional<Result> result = Perform(code, arguments);
   if (!result || !waits) return false;
+  // A command that has failed already is waited for as well, which lets the machine settle (CTRL_AfterWait).
   return CTRL_WaitPending(code, isPatientEnd ? row.secondsToEnd : row.seconds) && result != Result::failed;
 }
 
@@ -347,13 +371,15 @@ void CTRL_AfterWait(int code) {
 }
 
 void CTRL_FillCommandEvents() {
-  liftFromFold = 0;  // the new drivers give their tickets from the beginning
-  // What the drivers of the last start have not finished has failed, because the new drivers will never end
-  // it.
+  // The new drivers number their requests from the beginning, so an old ticket could be taken for a new one.
+  liftFromFold = 0;
+  // Commands that the drivers of the last start have not finished have failed, because the new drivers will
+  // never end them.
   for (plat::Shared<Result>& result : results) {
     Result underWay = Result::underWay;
     (void)result.compare_exchange(underWay, Result::failed);
   }
+  // Both events are set while no command of their lane is under way.
   RollModeEvent().set();
   WiperEvent()->set();
   hasEvents = true;
@@ -377,17 +403,18 @@ bool IsClaimedByThisThread(MachineCommand code) {
   return ClaimantOf(code) == std::this_thread::get_id();
 }
 
+/// Lifts the heads off a fold of the media, at least to the height at which the carriage travels.
 void LiftHeadsFromFold() {
   if (!CTRL_MayLiftHeads()) return;
   const MachineAxis z = ThePlotter->ZAxis.Axis();
   // The lift needs a mandate that no error ends. The thread that has run into the fold may have lost its own,
   // and the error of the fold would end a new one.
   const TWFmandate::Scope scope(TWFmandate::Endless().While(CTRL_MayLiftHeads));
-  // The drive is not reset before, because the thread that tells of the fold must not wait for that.
+  // The drive is not reset first, because the thread that tells of the fold must not wait for a reset.
   TWFauto_Move(noWait, z.driver, z.index, moveAbsolute,
                std::max(AboveWiping(travelHeight), Plotter.ZEncoderPosition.load()), keepValue, keepValue,
                keepValue, keepValue);
-  liftFromFold = NewestRequest(z);
+  liftFromFold = NewestRequest(z);  // by this ticket IsLifting keeps the fold's error from ending the lift
 }
 
 }  // namespace actions

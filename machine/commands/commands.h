@@ -7,7 +7,7 @@
 #include "model/codes/commands.h"
 #include "platform/threads/shared.h"
 
-// By these functions pages, jobs, browsers and the machine's own threads move the machine. A command runs on
+// Pages, jobs, browsers and the machine's own threads move the machine by these functions. A command runs on
 // the thread that gives it. Any thread may give commands, but the automation cycle only those that wait for
 // nothing.
 
@@ -16,11 +16,13 @@
 using CommandArguments = std::array<int, 6>;
 
 /// Carries a command out. `command` is a MachineCommand, with `commandWait` added when the caller waits for
-/// the command's end. Returns true when the command was waited for and has succeeded. When the control is
-/// only simulated (ControlSimulation), every command succeeds at once.
+/// the command's end. Returns true when the command was waited for and has succeeded. So without a wait the
+/// result is false, even when the command has begun. When the control is only simulated (ControlSimulation),
+/// every command succeeds at once.
 ///
 /// A command is rejected while another one of the same lane is under way. But the end of a jog is always
-/// carried out, and a command that gives the rolls back first waits for the other one.
+/// carried out. And a command that ends the rolls' automatic mode, given with `commandWait`, first waits for
+/// the command that is under way in its lane.
 bool CTRL_Execute(int command, const CommandArguments& arguments);
 /// True for the types of whole numbers, and for words that hold a whole number.
 template <class T>
@@ -55,9 +57,11 @@ inline bool CTRL_SetCapping(CappingTarget target) {
 /// lifted out of danger go on after an error.
 bool CTRL_WaitPending(int code, int seconds);
 /// Waits for the end of a command that somebody else has given, for `seconds` at most. Returns true when the
-/// command has succeeded. When the time is over, the command goes on.
+/// command has succeeded. When the time is over, the command goes on. But an error ends the command, as it
+/// does in CTRL_WaitPending.
 bool CTRL_WaitForOthers(int code, int seconds);
-/// Lets the machine settle after a wait for the command `code`.
+/// Lets the machine settle after a wait for the command `code`. CTRL_WaitPending calls this function by
+/// itself, and so does CTRL_WaitForOthers unless its time is over.
 void CTRL_AfterWait(int code);
 /// Waits for the given time, in whole steps of 100 ms and at least for one step. On the GUI thread the
 /// windows go on repainting meanwhile.
@@ -71,7 +75,7 @@ void CTRL_Delay(int milliseconds);
 /// Switches the rolls' automatic mode on or off for a button of the service page. Switching off takes back
 /// only what this button has asked for, so rolls that a feed or a job needs stay automatic. Does not wait
 /// until the rolls have changed their mode.
-void CTRL_TryAutomaticRolls(bool on);
+void CTRL_SetTestModeOfRolls(bool on);
 
 /// Returns true while the media is being fed, and no command that starts or stops a feed is under way.
 [[nodiscard]] bool CTRL_IsFeeding();
@@ -83,8 +87,9 @@ extern TWFflag WiperLost;
 [[nodiscard]] bool CTRL_HasLostWiper();
 
 // These two functions belong to the start of the machine.
-/// Lets the command layer accept commands. To be called once the machine has its drivers, because commands
-/// wait for the events of the drivers.
+/// Lets the command layer accept commands. Those that were under way when the machine was last stopped count
+/// as failed. To be called once the machine has its drivers, because commands wait for the events of the
+/// drivers.
 void CTRL_FillCommandEvents();
 /// Ends a capping command of the oldest machines as failed, if the machine's sensors have not confirmed it
 /// yet.

@@ -31,7 +31,7 @@ class LastValue {
   [[nodiscard]] bool Changes(int value) { return last_.exchange(value) != value; }
   /// Stores the value. Returns true when it has changed from false to true. The first value is no change.
   [[nodiscard]] bool Rises(bool value) { return last_.exchange(value) == 0 && value; }
-  /// Makes the next value the first one again.
+  /// Forgets the last value, so that the next one counts as the first.
   void Forget() { last_ = none; }
 
  private:
@@ -39,7 +39,8 @@ class LastValue {
   plat::Shared<int> last_ = none;
 };
 
-/// Whether the main tank of each ink was on its reserve, or empty, when it was read last.
+/// `lastReserve` tells whether each ink's main tank was on its reserve when it was last read, and `lastEmpty`
+/// whether it was empty.
 std::array<LastValue, inkChannelLimit> lastReserve, lastEmpty;
 
 // The room
@@ -56,7 +57,7 @@ std::array<LastValue, inkChannelLimit> lastReserve, lastEmpty;
 /// Reads the temperature and humidity of the room, and enters them into the climate log once in a quarter of
 /// an hour.
 void ReadRoom() {
-  // Lower values come from a machine without the sensor.
+  // A machine without the sensor reads lower values.
   constexpr int leastTemperature = 6, leastHumidity = 11;  // °C and %
   const int temperature = Room.temperature =
       plat::clamp_to_integer<int>(Plotter.carriage.temperature.GetValue());
@@ -74,6 +75,8 @@ void Simulate() {
   Room.temperature = 23;
   Room.humidity = 55;
   Plotter.climate.hasSensor = true;
+  // For each quarter of an hour the climate log gets a random sample, which the room shows until the next
+  // reading.
   if (const auto quarter = ClaimQuarter()) {
     std::random_device random;
     Room.temperature = std::uniform_int_distribution(20, 25)(random);
@@ -84,7 +87,8 @@ void Simulate() {
 
 // The inks
 
-/// Copies the temperatures that the heads' controllers have told, in hundredths of a degree.
+/// Copies the temperatures that the heads' controllers have sent, and converts them from hundredths of a
+/// degree into °C.
 void ReadHeadTemperatures() {
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
     for (int row = 0; row < headRowLimit; ++row) {
@@ -104,8 +108,9 @@ void ReadLevel(int ink) {
   if (lastEmpty[ink].Rises(isEmpty)) AddEvent(eventInkEnd, ink);
 }
 
-/// Returns the lowest level of the main tanks that are in use, or nothing when no ink is in use. The columns
-/// of a second set of heads are left out, because they have no tanks of their own.
+/// Returns the lowest level of the main tanks that are in use, or nothing when no ink is in use. The ink
+/// channels from `InkChannelCount` on are left out. They belong to a second set of heads, and have no tanks
+/// of their own.
 [[nodiscard]] std::optional<InkLevel> LowestLevel() {
   std::optional<InkLevel> lowest;
   for (int ink = 0; ink < InkChannelCount; ++ink) {
@@ -124,7 +129,10 @@ void ReadLevels() {
   const std::optional<InkLevel> lowest = LowestLevel();
   const bool isEmpty = lowest == InkLevel::empty;
   SetMachineWarning(warningInkLow, lowest == InkLevel::reserve);
-  if (SetMachineWarning(warningInkEmpty, isEmpty) && isEmpty && Plotter.inkSupply.recirculationOnIdle != 0) {
+  // The error is raised only once, when the warning has just begun.
+  const bool hasChanged = SetMachineWarning(warningInkEmpty, isEmpty);
+  if (hasChanged && isEmpty && Plotter.inkSupply.recirculationOnIdle != 0) {
+    // In spite of its name, TWFauto_ReportBusError takes any error that belongs to no driver.
     TWFauto_ReportBusError(errorCarriageUnit, carriageInkEmptyInRecirculation, 0, 0, {});
   }
 }
@@ -141,23 +149,25 @@ void ReadLevels() {
 
 /// Computes the pressure of each ink at the heads.
 void ReadMenisci() {
-  // The ink that stands above the heads adds about 1 mbar for each cm of its height.
+  // The ink that stands above the heads adds about 1 mbar for each cm of its height. So its height in cm is
+  // also its pressure in mbar.
   const double columnHeight = Parm("Motion.Carriage.InkTanksHeight").GetDouble();  // cm
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
     InkChannelMeniscus[ink] = static_cast<float>(TankPressure(ink) + columnHeight);
   }
 }
 
-/// Finds out what is wrong with an ink and its heads.
+/// Finds out what is wrong with an ink and its heads, and notes it in InkChannelStatus.
 void UpdateStatusOf(int ink) {
   constexpr float lowestMeniscus = -30, highestMeniscus = 10;  // mbar
   constexpr float coldTolerance = 2;                           // °C
   std::uint32_t status = InkChannelStatus[ink];
   const auto set = [&](InkStatusBit bit, bool stands) { status = stands ? status | bit : status & ~bit; };
 
+  // The ink channels from `InkChannelCount` on have no tanks of their own.
   set(inkRunningOut, ink < InkChannelCount && InkChannelLevel[ink] != InkLevel::filled);
-  // While valve A is closed, the sensor does not tell the pressure at the heads. So these two bits stay as
-  // they are.
+  // While valve A, the inlet of the heads, is closed, the sensor does not tell the pressure at the heads. So
+  // the two bits for this pressure stay as they are.
   if (Plotter.inkSupply.valveA[ink] != 0) {
     set(inkMeniscusTooLow, InkChannelMeniscus[ink] < lowestMeniscus);
     set(inkMeniscusTooHigh, InkChannelMeniscus[ink] > highestMeniscus);
@@ -165,18 +175,22 @@ void UpdateStatusOf(int ink) {
 
   const double hottest = Parm("InkSupply.MaxTempWarning").GetDouble();
   const double coldest = Parm("InkSupply.Color%d.TargetTemperature", ink).GetDouble() - coldTolerance;
+  // A place without a head may show 0 °C, which must not count as too cold. And the heads may be cold as long
+  // as no job prints.
   bool isTooHot = false, isTooCold = false;
   for (int row = 0; row < HeadRowCount; ++row) {
     isTooHot = isTooHot || HeadTemperature[ink][row] > hottest;
     isTooCold = isTooCold || (HeadPositionInUse[ink][row] && HeadTemperature[ink][row] < coldest);
   }
+  // With `HeadSimulation` ("-no_heads") jobs run without heads, so none is too hot. But the missing heads
+  // may show 0 °C, and then count as too cold while a job prints.
   set(inkHeadTooHot, isTooHot && !HeadSimulation);
   set(inkHeadTooCold, isTooCold && JobIsPrinting());
   InkChannelStatus[ink] = status;
 }
 
-/// Shows the lowest ink level by the lamps and the beeper. Switches each of them only when its signal
-/// changes, so that the diagnostics page can switch them in between.
+/// Shows the lowest ink level by the machine's lamps and its beeper. Switches each of them only when its
+/// signal changes, so that the diagnostics page can switch them in between.
 void SignalInkLevel() {
   const std::optional<InkLevel> lowest = LowestLevel();
   const bool isEmpty = lowest == InkLevel::empty, isOnReserve = lowest == InkLevel::reserve;

@@ -2,7 +2,7 @@
 
 namespace {
 
-constexpr int mostPasses = 1000;  ///< that can be ready at the same time
+constexpr int mostPasses = 1000;  ///< how many passes can be ready to be printed at the same time
 
 plat::Event errorEvent(plat::Event::Reset::manual);
 plat::Event remoteModeEvent(plat::Event::Reset::manual);
@@ -19,7 +19,7 @@ plat::Event& RemoteModeEvent() {
   return remoteModeEvent;
 }
 
-plat::Semaphore& PassSemaphore() {
+plat::Semaphore& ReadySwathes() {
   return passSemaphore;
 }
 

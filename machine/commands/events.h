@@ -10,7 +10,7 @@
 /// Returns the event that is set while the machine is in remote mode.
 [[nodiscard]] plat::Event& RemoteModeEvent();
 /// Returns the semaphore that counts the passes whose swathes are ready to be printed.
-[[nodiscard]] plat::Semaphore& PassSemaphore();
+[[nodiscard]] plat::Semaphore& ReadySwathes();
 /// Returns the event that tells the end of CMD_UW_SETOPMODE. The rolls' task sets it when all rolls are in
 /// the mode that was asked for.
 [[nodiscard]] plat::Event& RollModeEvent();

@@ -23,7 +23,8 @@
 
 namespace {
 
-// The ids of the two legacy units, each with those of its errors that need more than a stop.
+// The ids of the two legacy units. Behind each id stand the sub-codes of those errors of the unit that need
+// more than a stop of the machine.
 constexpr int motionUnit = 103, wiperFailure = 91, wiperSensorsMismatch = 92;
 constexpr int inkSupplyUnit = 104, supplyFailure = 3, tankOverfull = 31, loadingFailure = 51;
 
@@ -32,8 +33,9 @@ constexpr unsigned allInks = (1U << inkChannelLimit) - 1;  ///< a bit for each i
 /// The newest turn. RemoteMode and its event are changed under the lock of this object.
 plat::Guarded<RemoteTurn> newestTurn;
 
-/// Takes the belt's power away, as switching off the output `yKeepPosition` does. That output also waits
-/// until the motion parameters are applied, which this function leaves to the thread "pending".
+/// Takes the belt's power away. Does the same as switching off the output `yKeepPosition`, but without a
+/// wait. That output also applies the motion parameters, and waits for that. Here the thread "pending"
+/// applies them.
 void PowerBeltDown() {
   CTRL_SetOutput(OutputCode::yPower, 0);
   PostChore(choreApplyMotionParameters);
@@ -65,7 +67,8 @@ void AwaitJob() {
          (error.sub1 == wiperFailure || error.sub1 == wiperSensorsMismatch);
 }
 
-/// Returns the inks that the error concerns, with a bit for each ink.
+/// Returns the inks that have to go out of service because of the error. Each ink has a bit, the first ink
+/// the lowest.
 [[nodiscard]] unsigned InksConcerned(const TWFerrorEvent& error) {
   if (IsOfLegacyUnit(error, inkSupplyUnit)) {
     if (error.sub1 == supplyFailure) return allInks;
@@ -76,28 +79,34 @@ void AwaitJob() {
     // Inks with common valves can only go out of service together.
     return ThePlotter->ink.commonValves != 0 ? allInks : 1U << (error.sub2 - 1);
   }
-  // All codes from carriageTankOverfull to carriageInkInVacuumTrap tell of ink that has run over.
+  // The errors below take all inks out of service, even when they name a tank. All codes from
+  // carriageTankOverfull to carriageInkInVacuumTrap tell of ink that has run over. The other error tells that
+  // a carriage tank could not be filled.
   const bool hasOverflowed = error.code == errorCarriageUnit && error.sub1 >= carriageTankOverfull &&
                              error.sub1 <= carriageInkInVacuumTrap;
-  return hasOverflowed || (error.code == errorIss && error.sub1 == issInkLoadingFailure) ? allInks : 0;
+  const bool concernsAll = hasOverflowed || (error.code == errorIss && error.sub1 == issInkLoadingFailure);
+  return concernsAll ? allInks : 0;
 }
 
-/// Takes an ink out of service, and closes its valves. The ink stays so until its parameter
+/// Takes an ink out of service: closes its valves, ends the refill of its carriage tank, and tells a legacy
+/// ink unit that the ink's main tank is missing. The ink stays out of service until its parameter
 /// "DisableInkLoading" is cleared.
 void TakeOutOfService(int ink) {
   using enum OutputCode;
   Parm("InkSupply.Color%d.DisableInkLoading", ink).SetInt(1);
-  CTRL_SetOutput(ForInk(inkDisabled, ink), 1);
+  CTRL_SetOutput(ForInk(inkDisabled, ink), 1);  // ends the refill
   for (const OutputCode output : {inkValveA, inkValveB, negativePressureValve, atmosphericValve,
                                   positivePressureValve, mainTankPresent}) {
     CTRL_SetOutput(ForInk(output, ink), 0);
   }
 }
 
-/// Does what the error needs besides the stop of the machine.
+/// Does what some errors need besides the stop of the machine. Inks go out of service, and the heads are
+/// lifted when nobody knows any more where the wiper is. The thread "pending" lifts them, because the caller
+/// must not wait for a motion.
 void ReactTo(const TWFerrorEvent& error) {
   if (HasLostWiper(error)) {
-    WiperLost = 1;
+    WiperLost = 1;  // until a homing has found the wiper
     PostChore(choreLiftFromLostWiper);
   }
   const unsigned inks = InksConcerned(error);
@@ -111,7 +120,7 @@ void ReactTo(const TWFerrorEvent& error) {
 // Remote mode
 
 bool CTRL_MoveToHeadGap() {
-  const TWFmandate::Scope scope;  // one mandate for both moves
+  const TWFmandate::Scope scope;  // both moves share one mandate, which the next stop ends
   const double gap = Parm("HeadGap").GetDouble();
   const auto moveTo = [](double mm) { return CTRL_Execute(CMD_Z_POSITION | commandWait, AboveBelt(mm)); };
   // The VXKevo always comes to its height from above, so it first goes a little higher.
@@ -132,6 +141,7 @@ void CTRL_EnterRemoteMode() {
   SetMachineWarning(warningMediaEnd, false);
   ThePlotter->media.ended = 0;
   FoldDetectedLatch = false;
+  // Turn and mode change under one lock. So CTRL_CurrentTurn never returns an old turn for the new mode.
   newestTurn.with([mandate = TWFmandate::Current()](RemoteTurn& turn) {
     turn = {turn.number + 1, mandate};
     RemoteMode = true;
@@ -153,36 +163,38 @@ bool CTRL_IsRemoteMode() {
 void CTRL_SwitchOffForPause() {
   SwitchLampsOff();
   Plotter.belt.exhauster = 0;
-  if (!MediaIsFed()) Plotter.washer.brushStop = 1;  // during a feed the brushes stop at its end
+  if (!MediaIsFed()) Plotter.washer.brushStop = 1;  // the end of a feed stops the brushes by itself
   if (JobRuns() && ModelIs(models::legacyFamily)) PowerBeltDown();
 }
 
 void CTRL_EnterLocalMode(LocalModeEntry entry) {
   TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode");
-  AverageProductionSpeed.Set(0);
+  AverageProductionSpeed.Set(0);  // the media's mean speed in a job, which the panel shows
   // The mode changes before `isAtWork` is read. So a job that is just taking the machine either notices the
   // local mode by itself, or is seen at work below.
   newestTurn.with([](const RemoteTurn&) {
     RemoteModeEvent().reset();
     RemoteMode = false;
   });
+  // A job at work calls CTRL_SwitchOffForPause itself, when it gives the machine back. Either this function
+  // waits for that, or it switches only the UV lamps off. The lamps then go off at once, even during a pass.
   if (!CurrentJob.isAtWork) {
     CTRL_SwitchOffForPause();
   } else if (entry.waitsForPass && !TWFauto::OnCycleThread()) {
     AwaitJob();
   } else {
-    SwitchLampsOff();  // the job switches the rest off when it gives the machine back
+    SwitchLampsOff();
   }
   if (entry.beginsPause) PauseStartTime = plat::now().seconds;
-  RemoteIdleStartTime = 0;
+  RemoteIdleStartTime = 0;  // the machine does not wait for a job in remote mode any more
 }
 
 // Errors
 
 void CTRL_HandleError(const TWFerrorEvent* error) {
   // The order matters. The error is noted before ErrorEvent is set, because a job that sees the event reports
-  // the error that was noted. The mandates end after that: whoever finds its mandate ended may still lift the
-  // heads, but only if it sees the event.
+  // the error that was noted. The mandates end only after ErrorEvent is set. Threads whose mandate has ended
+  // may still lift the heads out of danger, because the command layer allows that while ErrorEvent is set.
   if (error != nullptr) NoteFirstErrorOfJob({error->code, error->sub1, error->sub2});
   ErrorEvent().set();
   TWFmandate::EndAll();
@@ -190,10 +202,11 @@ void CTRL_HandleError(const TWFerrorEvent* error) {
     ReactTo(*error);
   } else {
     CTRL_CancelHoming();
+    // An emergency ends a feed here. After an error the thread "pending" does so (actions::EndFailedFeed).
     if (MediaIsFed()) DoOrPostChore(choreStopFeed);
   }
   PowerBeltDown();
-  CTRL_SetOutput(OutputCode::xKeepPosition, 0);
+  CTRL_SetOutput(OutputCode::xKeepPosition, 0);  // also takes the carriage's power away, without a wait
 }
 
 void CTRL_ResetErrorEvent() {

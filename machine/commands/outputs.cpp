@@ -27,7 +27,8 @@ void ResetLegacyDrives() {
   legacy.resetDrivers = 0;
 }
 
-/// Switches an axis's power. Without power the axis cannot keep its position, so that command ends as well.
+/// Switches an axis's power. Without power the axis cannot keep its position, so the command to keep the
+/// position ends together with the power.
 void SetPower(TWFflag& power, TWFflag& keepsPosition, int value) {
   FLAG_Set(power, value);
   if (value == 0) keepsPosition = 0;
@@ -39,16 +40,19 @@ void KeepPosition(TWFflag& power, TWFflag& keepsPosition, int value) {
   FLAG_Set(keepsPosition, value);
 }
 
-/// Does the same for the belt, after the motion unit has got its present parameters.
+/// Gives the belt power and has it keep its position, or ends both. First applies the motion parameters, and
+/// waits until a legacy motion unit has them. Among them are the torques with which this unit keeps the
+/// belt's position.
 void KeepYPosition(int value) {
   CTRL_ApplyMotionParameters(true);
   KeepPosition(Plotter.y.power, legacy.keepYPosition, value);
 }
 
-/// Switches the water for the wiper. `value` is a WiperWater.
+/// Switches the water for the wiper. `value` is a WiperWater: off, on, or on unless the water was switched on
+/// in the last 24 hours.
 void SetWiperWater(int value) {
   constexpr std::int64_t msPerDay = 86'400'000;
-  // From this time on wiperWaterOnceADay switches the water on again.
+  // From this time on wiperWaterOnceADay switches the water on again. In ms, on the clock of plat::ticks_ms.
   static plat::Shared<std::int64_t> dueAt = std::numeric_limits<std::int64_t>::min();
 
   // The motion unit "Motion3" has a valve for the water. The other machines have a pump, which has to stay
@@ -64,11 +68,11 @@ void SetWiperWater(int value) {
   }
 }
 
-/// Switches the power of the heads. The auxiliary output of the heads' controllers goes off 2.5 s before the
-/// power does.
+/// Switches the power of the heads. Before the power goes off, this function switches off the auxiliary
+/// output 0 of the heads' controllers, and waits 2.5 s. What this output does is up to the controllers.
 void SetHeadsPower(int value) {
   if (value == 0) {
-    TWHC_SetAuxOutput(0, 0);
+    TWHC_SetAuxOutput(/*output=*/0, /*value=*/0);
     CTRL_Delay(2500);
   }
   FLAG_Set(Plotter.headsPower, value);
@@ -82,10 +86,10 @@ void SetValveB(int ink, int value) {
   for (int each = 0; each < InkChannelCount; ++each) FLAG_Set(supply.valveB[each], value);
 }
 
-/// Switches one of the three pressure valves of an ink. Only one of them may be open. So the other two close
-/// before this one opens, because the cycle could otherwise send two open valves.
+/// Switches one of the three pressure valves of an ink. Only one of them may be open, so the other two close
+/// before this one opens. Otherwise the cycle could send two open valves.
 void SetPressureValve(PlotterWords::PerInk<TWFflag>& valves, int ink, int value) {
-  const int channel = PressureValvesOf(ink);
+  const int channel = PressureValvesOf(ink);  // inks that share their valves use those of the first ink
   for (auto* others : {&supply.positiveValve, &supply.negativeValve, &supply.atmosphericValve}) {
     if (value != 0 && others != &valves) (*others)[channel] = 0;
   }
@@ -143,7 +147,7 @@ constexpr Output outputs[] = {
     {beeperOnTime, [](int value) { Plotter.beacon.beeperOnTime = value; }},
     {beeperOffTime, [](int value) { Plotter.beacon.beeperOffTime = value; }},
 
-    {inkSupplyPrinting, [](int value) { supply.printing = value != 0; }},
+    {inkVacuumByPump, [](int value) { supply.vacuumByPump = value != 0; }},
     {inkValveB, [](int ink, int value) { SetValveB(ink, value); }},
     {positivePressureValve, [](int ink, int value) { SetPressureValve(supply.positiveValve, ink, value); }},
     {inkValveA, [](int ink, int value) { FLAG_Set(supply.valveA[ink], value); }},

@@ -8,27 +8,33 @@
 #include "platform/clock.h"
 
 RollsOfJob::RollsOfJob() {
-  // The motion unit of these models gets all settings that have changed, also those of the moving roll,
-  // before the job moves the media.
+  // The motion unit "Motion3" gets all changed settings before the job moves the media. The settings of the
+  // moving roll are among them.
   if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
-  CTRL_SetOutput(OutputCode::printingOn, 1);
+  CTRL_SetOutput(OutputCode::printingOn, 1);  // tells the units and other programs that the machine prints
+  // When the machine's control is only simulated, the rolls count as ready at once.
   if (!ControlSimulation) {
     // A feed that has just ended may still be giving the rolls back.
     CTRL_WaitForOthers(CMD_UW_SETOPMODE, actions::usualSeconds);
-    isAskedFor_ = actions::Begin(CMD_UW_SETOPMODE, {rollsAutomatic});
+    // `Begin` tells whether the request was accepted. From then on the destructor has to give the rolls back,
+    // even if they never get ready.
+    mustGiveBack_ = actions::Begin(CMD_UW_SETOPMODE, {rollsAutomatic});
   }
-  follow_ = ControlSimulation || (isAskedFor_ && CTRL_WaitPending(CMD_UW_SETOPMODE, actions::usualSeconds));
+  follow_ = ControlSimulation || (mustGiveBack_ && CTRL_WaitPending(CMD_UW_SETOPMODE, actions::usualSeconds));
 }
 
 RollsOfJob::~RollsOfJob() {
+  // `toManualSeconds` is as long as CTRL_Execute waits for the same command.
   constexpr int tries = 10, pollMs = 20, toManualSeconds = 3;
+  // This tells the units and other programs that the machine no longer prints. The rolls' tasks look at this
+  // output, too: while it is on, they take each move of the belt for a step of the job.
   CTRL_SetOutput(OutputCode::printingOn, 0);
-  // Begin is rejected while an operator's feed changes the mode of the rolls. So it is tried again, because
-  // nobody else gives the rolls back for the job.
-  for (int i = 0; isAskedFor_ && i < tries; ++i) {
+  // The command is rejected while an operator's feed changes the mode of the rolls. It is then given again,
+  // because nobody else gives the rolls back for the job.
+  for (int i = 0; mustGiveBack_ && i < tries; ++i) {
     CTRL_WaitForOthers(CMD_UW_SETOPMODE, actions::usualSeconds);
-    isAskedFor_ = !actions::Begin(CMD_UW_SETOPMODE, {rollsManual});
-    if (isAskedFor_) {
+    mustGiveBack_ = !actions::Begin(CMD_UW_SETOPMODE, {rollsManual});
+    if (mustGiveBack_) {
       plat::sleep_ms(pollMs);
     } else {
       CTRL_WaitPending(CMD_UW_SETOPMODE, toManualSeconds);

@@ -21,7 +21,8 @@ using enum StatusCode;
   return *ThePlotter;
 }
 
-/// Returns a flag of the axis's status, or `missing` when the machine has no such axis.
+/// Returns a flag of the axis's status, or `missing` when the machine has no such axis. With 1 for `missing`
+/// an axis that is not there counts as ready or referenced, so it fails no check for that.
 [[nodiscard]] int Bit(const DriverSlot& slot, TWFflag TWFaxis::*bit, int missing = 0) {
   const MachineAxis axis = slot.Axis();
   return axis ? (axis.Words().*bit).load() : missing;
@@ -48,11 +49,14 @@ using enum StatusCode;
   return ControlSimulation || MotionOff;
 }
 
-/// Returns true when the wiper is down, out of the carriage's way. The oldest machines don't tell that.
+/// Returns true when the wiper is down, out of the carriage's way. The oldest machines don't tell that, so
+/// for their wipers the result is false.
 [[nodiscard]] bool IsWiperAtHome() {
   return IgnoresWiper() || (!ModelIs(models::withLegacyCapping) && Plotter.wiper.home != 0);
 }
 
+/// Returns true when the wiper is at its start. The motion unit calls this place the wiper's home. But the
+/// status `wiperAtHome` says that the wiper is down (see IsWiperAtHome).
 [[nodiscard]] bool IsLegacyWiperAtStart() {
   return ModelIs(models::withLegacyWiper) && Plotter.motionUnit.wiperHome != 0;
 }
@@ -61,7 +65,9 @@ using enum StatusCode;
   return ModelIs(models::withMotion3Unit) && Plotter.motionUnit.wiperEnd != 0;
 }
 
-/// Returns true when no wiper is in the carriage's way.
+/// Returns true when no wiper is in the carriage's way. Not for the oldest machines, which don't tell whether
+/// their wiper is down. A legacy motion unit reports each position of the wiper by a bit of its own. So the
+/// wiper has to be reported down, and at no other position.
 [[nodiscard]] bool IsPathFreeOfWiper() {
   return IgnoresWiper() || (IsWiperAtHome() && !IsLegacyWiperAtStart() && !IsLegacyWiperAtEnd());
 }
@@ -74,10 +80,10 @@ enum class Height { asKnown, fresh };
   return height == Height::fresh ? Fresh(Plotter.ZEncoderPosition) : Plotter.ZEncoderPosition.load();
 }
 
-/// Returns true when the capping station of the oldest machines holds the heads capped. The station also
-/// carries the wiper up to heads that stand beside it, so the carriage has to be at the capping as well. A
-/// carriage without a reference counts as being there. A station that was told to open caps no more, though
-/// its sensor still shows for a while that it is up.
+/// Returns true when the capping station of the oldest machines holds the heads capped. A station that is up
+/// may also be wiping heads that stand beside it, so the carriage has to be at the capping as well. Without a
+/// reference nobody knows where the carriage is, and it counts as being there. A station that was told to
+/// open caps no more, though its sensor still shows for a while that it is up.
 [[nodiscard]] bool IsCappedByStation(Height height) {
   if (Plotter.motionUnit.cappingUp == 0 || Plotter.motionUnit.cappingOpen != 0) return false;
   if (height == Height::fresh) CTRL_UpdateEncoders();
@@ -85,15 +91,16 @@ enum class Height { asKnown, fresh };
          actions::DistanceFromCapping() <= XCounts(actions::cappingTolerance);
 }
 
-/// Returns true when the heads are capped. On all but the oldest machines the carriage is lowered for that,
-/// so the heads' height tells it.
+/// Returns true when the heads are capped. On all but the oldest machines the heads are lowered onto the
+/// capping, so their height shows whether they are capped.
 [[nodiscard]] bool IsCappingClosed(Height height) {
   if (ModelIs(models::withLegacyCapping)) return IsCappedByStation(height);
   constexpr double tolerance = 0.2;  // mm
   return std::abs(Z(height) - Parm("Motion.Carriage.CappingPositionZ").GetInt()) < ZCounts(tolerance);
 }
 
-/// Returns true when the heads are free to leave the capping.
+/// Returns true when the heads are lifted off the capping, or when the capping station of the oldest machines
+/// is down.
 [[nodiscard]] bool IsCappingOpen(Height height) {
   if (ModelIs(models::withLegacyCapping)) return Plotter.motionUnit.cappingDown != 0;
   constexpr double leastLift = 1.5;  // mm above the height of wiping
@@ -191,7 +198,7 @@ constexpr Status statuses[] = {
     {carriageHalt, [] { return Plotter.carriageHalt.load(); }},
     // The input is off while the external unit stops the machine.
     {externalStop,
-     [] { return Parm("Options.ExternalUnitCheck").IsOn() && Plotter.media.externalStop == 0; }},
+     [] { return Parm("Options.ExternalUnitCheck").IsOn() && Plotter.media.externalUnitRuns == 0; }},
     {thermalSwitch, [] { return Plotter.thermalSwitch.load(); }},
     {dryerFanThermalSwitch, [] { return Machine().dryer.fanThermalSwitch.load(); }},
     {dryerHeaterThermalSwitch, [] { return Machine().dryer.heaterThermalSwitch.load(); }},
@@ -222,7 +229,7 @@ constexpr Status statuses[] = {
     {rollDown, [] { return Plotter.introduction.rollDown.load(); }},
     {mediaHalt, [] { return Plotter.media.halt.load(); }},
 
-    {inkSupplyPrinting, [] { return supply.printing.load(); }},
+    {inkVacuumByPump, [] { return supply.vacuumByPump.load(); }},
     {inkValveB, [](int ink) { return supply.valveB[ink].load(); }},
     {positivePressureValve, [](int ink) { return supply.positiveValve[PressureValvesOf(ink)].load(); }},
     {inkValveA, [](int ink) { return supply.valveA[ink].load(); }},
@@ -232,6 +239,8 @@ constexpr Status statuses[] = {
     {inkPumpActive, [](int ink) { return supply.pumpActive[ink].load(); }},
     {mainTankReserve, [](int ink) { return supply.mainTankReserve[ink].load(); }},
 
+    // While the media is tight, both dancers are at their limits. The winder's switch is then off, and the
+    // unwinder's switch is on.
     {winderDancerLimit, [] { return Machine().winder.dancerSwitch == 0; }},
     {unwinderDancerLimit, [] { return Machine().unwinder.dancerSwitch != 0; }},
     {pressureRollButton, [] { return legacy.pressureRollButton.load(); }},

@@ -18,29 +18,31 @@ namespace {
 
 /// How many emergencies there have been, and how often a cover or the halt key has halted the carriage.
 plat::Shared<std::uint32_t> emergencies, carriageHalts;
-plat::Shared<std::uint32_t> homedAfter;   ///< how many emergencies there had been before the last homing
-plat::Shared<std::uint32_t> homingAfter;  ///< the same for the homing that is under way
-std::atomic<std::thread::id> homingThread;
-plat::Shared<bool> isHaltedForGood;  ///< by CTRL_HaltForGood
+plat::Shared<std::uint32_t> homedAfter;  ///< how many emergencies there had been before the last homing
+/// How many emergencies there had been before the homing that is under way.
+plat::Shared<std::uint32_t> homingAfter;
+std::atomic<std::thread::id> homingThread;  ///< the thread that has the HomingPermit, if any has
+plat::Shared<bool> isHaltedForGood;         ///< CTRL_HaltForGood has stopped the machine
 
 /// Ends whatever these axes do or were asked for. Skips axes that the machine does not have.
 void Halt(std::initializer_list<const DriverSlot*> slots) {
   for (const DriverSlot* const slot : slots) {
     const MachineAxis axis = slot->Axis();
     if (!axis) continue;
+    // Abandon alone could let a jog go on that has already begun.
     if (axis.IsJogging()) axis.Jog(false);
     axis.driver->Abandon(axis.index);
   }
 }
 
-/// Halts the axes that can be moved by a board instead of a drive. A board stops only when its power is cut.
-/// After an emergency that was too short for that, the board would let the axis go on.
+/// Halts the axes that can be moved by a board instead of a drive. An emergency stops a board only by cutting
+/// its power. After an emergency that was too short for that, the board would let the axis go on.
 void HaltBoards() {
   Halt({&ThePlotter->ZAxis, &ThePlotter->WiperDrv, &ThePlotter->WasherDrv});
 }
 
-/// Halts the axes after a halt by key. Heads on their way up may go on, because they may be leaving the
-/// wiper.
+/// Halts the axes after a halt by key. Heads on their way up go on if CTRL_MayLiftHeads allows that, because
+/// they may be leaving the wiper. The carriage cannot move while the heads are on the wiper.
 void HaltByKey() {
   Halt({&ThePlotter->XAxis, &ThePlotter->YAxis, &ThePlotter->WiperDrv});
   const MachineAxis z = ThePlotter->ZAxis.Axis();
@@ -49,9 +51,11 @@ void HaltByKey() {
   if (!isLifting || !CTRL_MayLiftHeads()) Halt({&ThePlotter->ZAxis});
 }
 
-/// Waits for the next two cycles. Returns false when they don't come within 200 ms, because the cycle has
-/// failed or waits for a thread that has.
-[[nodiscard]] bool CycleGoesOn() {
+/// Waits until the next two cycles have begun. The first of them is then over, so the drivers have seen what
+/// was asked for before this call, and their outputs are sent. Returns false when the two cycles don't come
+/// within 200 ms. The cycle has then ended or hangs, for example because it waits for a thread that has
+/// failed.
+[[nodiscard]] bool AwaitTwoCycles() {
   constexpr int stepMs = 5, longestMs = 200;
   constexpr std::uint32_t enough = 2;
   const std::uint32_t before = ThePlotter->statistics.cycles;
@@ -62,7 +66,8 @@ void HaltByKey() {
   return false;
 }
 
-/// Switches off the outputs of all devices, in place of a cycle that stands still.
+/// Switches off the outputs of all devices, in place of a cycle that stands still. A device gets (data &
+/// mask) | set, so it gets only zeros once `mask` and `set` are 0.
 void SwitchOutputsOff() {
   for (const ACC_DEVptr& device : TheBus.Devices()) {
     for (ACC_TXPDO& pdo : device->txPdos) pdo.mask = pdo.set = 0;
@@ -70,16 +75,16 @@ void SwitchOutputsOff() {
   TheBus.TransmitPDOs();
 }
 
-/// Takes the master away from legacy units. They stop then, and know no other way to break off a move that
-/// they have begun.
+/// Takes the master away from legacy units, by ending the exchange of process data with them. They stop then,
+/// and know no other way to break off a move that they have begun.
 void LeaveLegacyUnits(std::initializer_list<const DriverSlot*> slots) {
   for (const DriverSlot* const slot : slots) {
     if (const TWFdrvPtr unit = slot->Get()) unit->device->EnterPreOperational();
   }
 }
 
-/// Returns true while the unit moves something. Also true for a motion that nobody waits for any more, and
-/// for one that the unit has only been asked for.
+/// Returns true while the legacy motion unit moves something, or has a request for a motion that it has not
+/// begun yet. Also returns true for a motion whose request was given up, because the unit completes it.
 [[nodiscard]] bool Moves(TWFdrv& legacyUnit) {
   TWFanswer answer;
   const bool movesWiper = Plotter.wiper.moveRequest != 0 || Plotter.motionUnit.wiperCycleRequest != 0;
@@ -97,28 +102,30 @@ void STOP_WatchTask::Run() {
   const bool opensMedia = mediaCover_.Rises(Plotter.media.halt != 0);
   const bool isHaltedByKey = haltKey_.Rises(MachineState == MachineStateCode::halt);
   if (isEmergency) {
-    // ErrorEvent is set before the emergency is counted. Otherwise a homing that was asked for before the
-    // emergency could begin as if somebody had already answered the emergency.
+    // ErrorEvent stays set until somebody has answered the emergency. So an emergency that is counted while
+    // the event is not set looks as if it had been answered, and HomingPermit::IsGiven then allows a homing.
+    // That must not happen now, so the event is set first.
     ErrorEvent().set();
     emergencies.fetch_add(1);
   }
   if (opensCarriage || isHaltedByKey) carriageHalts.fetch_add(1);
-  // The mandates end after that, so that whoever takes a new mandate sees all of the above. On the VX3 the
-  // carriage's cover stops the media as well.
+  // The mandates end only after the stop has been counted, so that whoever takes a new mandate sees the stop.
+  // On the VX3 family the carriage's cover stops the media as well.
   const bool concernsAll = isEmergency || isHaltedByKey || (opensCarriage && ModelIs(models::vx3Family));
   if (opensCarriage || concernsAll) TWFmandate::End(TWFarea::carriage);
   if (opensMedia || concernsAll) TWFmandate::End(TWFarea::media);
   if (isHaltedByKey) HaltByKey();
   if (isEmergency) {
     HaltBoards();
+    // On the oldest machines the capping rises to the heads. If it is rising now, it goes down again.
     actions::TurnBackRisingCapping();
     // Otherwise an external roll would go on with the speed of the job's last feed when the button is
     // released.
     ThePlotter->extUnwinderManager.speed = 0;
     ThePlotter->extWinderManager.speed = 0;
   }
-  // In maintenance no homing is needed once the emergency is over and answered. ErrorEvent stays set until
-  // somebody has answered the emergency.
+  // In maintenance no homing is needed once the emergency is over and answered, so the machine then counts as
+  // homed. ErrorEvent stays set until somebody has answered the emergency.
   if (CTRL_NeedsHoming() && MachineState == MachineStateCode::maintenance && Plotter.emergencyHalt == 0 &&
       !ErrorEvent().is_set()) {
     homedAfter = emergencies.load();
@@ -128,6 +135,7 @@ void STOP_WatchTask::Run() {
 void CTRL_HaltForGood() {
   isHaltedForGood = true;
   TWFmandate::EndAll();
+  // Carriage and belt also lose their power, as in CTRL_HandleError.
   CTRL_SetOutput(OutputCode::xPower, 0);
   CTRL_SetOutput(OutputCode::yPower, 0);
   for (const TWFdrvPtr& driver : ThePlotter->Drivers()) {
@@ -138,7 +146,8 @@ void CTRL_HaltForGood() {
     }
   }
   // The cycle sends the halts to the drives. If it stands still, all outputs are switched off in its place.
-  if (ThePlotter->IsRunning() && !CycleGoesOn()) SwitchOutputsOff();
+  if (ThePlotter->IsRunning() && !AwaitTwoCycles()) SwitchOutputsOff();
+  // Legacy units would go on with what they have begun. They stop when they lose their master.
   LeaveLegacyUnits({&ThePlotter->MotionDrv, &ThePlotter->InkSupplyDrv});
 }
 
@@ -147,9 +156,9 @@ bool CTRL_HaltLegacyUnit() {
   if (!unit) return false;
   Halt({&ThePlotter->XAxis, &ThePlotter->YAxis, &ThePlotter->ZAxis});
   Plotter.wiper.jog = 0;
-  // The unit is told of the halts within two cycles. So it has nothing left to follow when it gets a master
-  // again.
-  (void)CycleGoesOn();
+  // The cycle tells the unit of the halts, so this function waits for the cycle. Otherwise the unit would
+  // still have a request to follow when it gets a master again.
+  (void)AwaitTwoCycles();
   if (!Moves(*unit)) return false;
   LeaveLegacyUnits({&ThePlotter->MotionDrv});
   return true;

@@ -25,7 +25,9 @@ constexpr std::int32_t slowSpeed = 200, learningSpeed = 1000, fullSpeed = 2000;
 /// the unwinder takes up the slack sooner.
 constexpr int longestSlackMs = 3000;
 
-/// Returns true while a cover is open or the emergency button is pressed. On the VX3 both switch one input.
+/// Returns true while a cover is open or the emergency button is pressed. On the VX3 both switch the input
+/// `carriageHalt`. The word `emergencyHalt` has no input there, and is only set by the output code
+/// `emergency`.
 bool IsMachineHalted() {
   return Plotter.carriageHalt || Plotter.emergencyHalt;
 }
@@ -41,11 +43,14 @@ VX3_RollKeys::VX3_RollKeys(std::string_view title, const char* name, RollUnit& r
 /// pressed anew.
 void VX3_RollKeys::ReadKey() {
   const bool isForward = roll_.jogForward;
-  keyDirection_ = heldKey_.Moves(isForward || roll_.jogReverse, IsMachineHalted()) ? (isForward ? 1 : -1) : 0;
+  keyDirection_ =
+      heldKey_.MayMove(isForward || roll_.jogReverse, IsMachineHalted()) ? (isForward ? 1 : -1) : 0;
 }
 
 void VX3_RollKeys::Step() {
-  constexpr int longestPullMs = 1000;  // a slow jog may pull at a tight web for this time
+  // A slow jog begins with a tight web. If the web is still tight after this time, the roll may be winding it
+  // up, and has to stop before the web tears.
+  constexpr int longestPullMs = 1000;
   ReadKey();
   if (roll_.EnableAutoMode) return;
   switch (state_.Get()) {
@@ -111,9 +116,11 @@ bool VX3_WinderKeys::IsTight() const {
 }
 
 void VX3_WinderKeys::Begin() {
+  // The direction in which the motor winds the web up: 1 forward, -1 reverse, 0 not known.
   const int direction = Plotter.winder.rollDirection;
   // A jog that winds the web up has to end when the web is tight. If the direction is not known, a jog that
-  // begins with a slack web may be such a jog.
+  // begins with a slack web may be such a jog. With a tight web JogToLearn then begins a slow jog, which
+  // stops after a second if the web is still tight.
   stopsWhenTight_ = direction == 0 ? !IsTight() : KeyDirection() == direction;
   direction == 0 ? JogToLearn() : Jog(fullSpeed, State::run);
 }
@@ -134,25 +141,28 @@ bool VX3_UnwinderKeys::IsTight() const {
 }
 
 void VX3_UnwinderKeys::Begin() {
+  // The direction in which the motor gives web: 1 forward, -1 reverse, 0 not known.
   const int direction = Plotter.unwinder.rollDirection;
   wasTight_ = IsTight();
   if (direction == 0) return JogToLearn();
   if (!wasTight_ || KeyDirection() == direction) return Jog(fullSpeed, State::run);
-  // With this key the roll would wind up a web that is tight already, and tear it. So the roll stands. Follow
-  // then treats the press like a jog that pulls in vain: the key has to be released.
+  // With this key the roll would wind up a web that is tight already, and tear it. So no jog begins, and the
+  // roll stands. The state `run` is entered all the same: Follow then finds that the web stays tight, and
+  // the key has to be released.
   state_.Go(State::run);
 }
 
 void VX3_UnwinderKeys::Follow() {
   constexpr int longestPullMs = 800;
   if (wasTight_) {
-    // A roll that gives web has made it slack by now. If the web is still tight, the roll may be winding it
-    // up.
+    // The web was tight when the key was pressed. After `longestPullMs` a roll that gives web has made it
+    // slack. If the web is still tight, the roll may be winding it up.
     if (!state_.HasLasted(longestPullMs) || !IsTight()) return;
     Stop(State::waitRelease);
     TWFlogger::Printf(AutomatLog(), "=== UNWINDER FAST CRITICAL STOP!!");
   } else if (IsTight()) {
-    // The jog has tightened the slack web. So the unwinder gives web by turning the other way.
+    // The web was slack, and this jog has wound it up until it was tight. From that the program learns the
+    // roll's direction: the unwinder gives web when it turns the other way.
     Stop(State::waitRelease);
     Plotter.unwinder.rollDirection = static_cast<std::int8_t>(-KeyDirection());
     TWFlogger::Printf(AutomatLog(), "=== UnwinderRollDirection=%d", -KeyDirection());
@@ -167,20 +177,25 @@ VX3_RollControlTask::VX3_RollControlTask(PLOTTER& plotter)
       unwinder_(plotter.UnwinderDrv.Axis()),
       winderKeys_(plotter),
       unwinderKeys_(plotter),
+      // `directionsChecked` is set already when the machine restarts while the program runs on. The restart
+      // may have left the web slack.
       isLeftSlack_(plotter.vx3.directionsChecked != 0) {}
 
 void VX3_RollControlTask::Run() {
   if (!plotter_.vx3.directionsChecked) {
-    // The unwinder's dancer looks slack until the inverter has sent its inputs for the first time. So a slack
-    // dancer counts only after this time.
+    // After the program's start the task first looks once at both dancers, and does nothing else until then.
+    // Where a dancer hangs slack, the media may have been changed while the machine was off. So the program
+    // forgets which way the motor of this roll has to turn. The unwinder's dancer looks slack until the
+    // inverter has sent its inputs for the first time. So a slack dancer counts only after this time.
     constexpr int firstInputsMs = 500;
     if (!plotter_.unwinder.dancerSwitch && !slackAtStart_.HasLasted(true, firstInputsMs)) return;
     ForgetSlackRolls();
   }
   FollowMode();
   VX3_ButtonEvents();
-  // In a job the belt's way tells that the media has ended, otherwise the time for which a dancer hangs
-  // slack. A test print does not end with the media.
+  // In a job the media has ended when the belt has moved on some way and the unwinder's dancer still hangs
+  // slack. At other times, and in a test print, a web counts as gone when its dancer hangs slack for long in
+  // manual mode.
   JobRuns() && TestPrintFlags == 0 ? WatchMediaEnd() : WatchIdleDancers();
   ProveDirection();
   ROLL_UpdateDirectionWarnings(plotter_);
@@ -198,7 +213,8 @@ void VX3_RollControlTask::ForgetSlackRolls() {
 }
 
 /// Puts both rolls into the mode that the winder's `EnableAutoMode` asks for, and sets RollModeEvent when
-/// they have arrived there.
+/// they have reached it. In automatic mode each inverter has terminal control: it runs while the switch of
+/// its dancer is on. In manual mode the rolls move only when they are jogged.
 void VX3_RollControlTask::FollowMode() {
   constexpr int longestRunOutMs = 2000, handOverMs = 200;
   const bool bothStand = winder_->speed == 0 && unwinder_->speed == 0;
@@ -211,19 +227,23 @@ void VX3_RollControlTask::FollowMode() {
       winder_->jogSpeed = Plotter.winder.rollDirection * fullSpeed;
       unwinder_->jogSpeed = Plotter.unwinder.rollDirection * fullSpeed;
       SetTerminalControl(true);
+      // In automatic mode WatchIdleDancers does not measure how long the dancers hang slack. So its times
+      // begin anew afterwards.
       winderSlack_.Restart();
       unwinderSlack_.Restart();
+      // If there was a stop since the last automatic mode, the unwinder's direction has to be tested again.
       DoubtAfterStop();
       return state_.Go(State::waitAuto);
     case State::waitAuto:
-      // A winder without media never gets its web tight, so it never stands. A request for manual mode stops
-      // it.
+      // Automatic mode is reached when both rolls have come to a stand. A winder without media never gets its
+      // web tight, so it never stands. Then only a request for manual mode stops it.
       if (plotter_.winder.EnableAutoMode == rollsManual) return GiveUpAutoMode();
       if (bothStand) state_.Go(State::opmodeChanged);
       return;
     case State::enterManual:
-      // The rolls may take up what the belt has moved last. A winder can also stand because it has not begun
-      // with that, so its web has to be tight too.
+      // The rolls stay in automatic mode until they have followed the belt's last motion, but no longer than
+      // `longestRunOutMs`. They have followed it when both rolls stand and the winder's web is tight. While
+      // this web is slack (`dancerSwitch`), the winder still has to wind it up.
       if ((!bothStand || plotter_.winder.dancerSwitch) && !state_.HasLasted(longestRunOutMs)) return;
       SetTerminalControl(false);
       return state_.Go(State::waitManual);
@@ -233,9 +253,10 @@ void VX3_RollControlTask::FollowMode() {
       if (state_.HasLasted(handOverMs)) state_.Go(State::moving);
       return;
     case State::moving:
+      // TakeUpSlack also ends this state. The rolls have then reached manual mode.
       return TakeUpSlack();
     case State::opmodeChanged:
-    case State::error:
+    case State::error:  // the task never enters this state
       RollModeEvent().set();
       return state_.Go(State::idle);
   }
@@ -258,7 +279,7 @@ void VX3_RollControlTask::AwaitModeRequest() {
 /// Switches the inverters' terminal control on or off. With terminal control each inverter runs while the
 /// switch of its dancer is on, and takes no jogs.
 void VX3_RollControlTask::SetTerminalControl(bool on) {
-  areAtTerminals_ = on;
+  hasTerminalControl_ = on;
   for (const MachineAxis* inverter : {&winder_, &unwinder_})
     inverter->driver->SetConfig("Terminal Control", {on});
 }
@@ -267,38 +288,45 @@ void VX3_RollControlTask::SetTerminalControl(bool on) {
 /// web that hangs slack now, the next feed tightens it.
 void VX3_RollControlTask::GiveUpAutoMode() {
   SetTerminalControl(false);
-  requestedMode_ = rollsManual;
+  requestedMode_ = rollsManual;  // manual mode is reached, so AwaitModeRequest has nothing to change
   isLeftSlack_ = !plotter_.unwinder.dancerSwitch;
   state_.Go(State::opmodeChanged);
 }
 
-/// Tightens the unwinder's web after automatic mode. Sets the words of the unwinder's keys for that, as if
-/// the operator pressed one. After a stop, and while the roll may have been turned round, the web stays slack
-/// until the next feed tightens it.
+/// Tightens the unwinder's web after automatic mode. Called in each cycle until the web is tight, is gone or
+/// has to stay slack. Sets the words of the unwinder's keys, as if the operator pressed one. After a stop,
+/// and while the roll may have been turned round, the web stays slack until the next feed tightens it.
 void VX3_RollControlTask::TakeUpSlack() {
   RollUnit& unwinder = plotter_.unwinder;
   // A web that is still slack after this time is gone, and the next roll may be put in the other way round.
   if (!unwinder.dancerSwitch && state_.HasLasted(longestSlackMs)) Plotter.unwinder.rollDirection = 0;
+  // The unwinder must not turn during a stop, nor begin to turn by itself after one. With a doubtful
+  // direction it might give even more web.
   isLeftSlack_ =
       !unwinder.dancerSwitch && (IsMachineHalted() || !autoModeMandate_.Holds() || isDirectionDoubtful_);
   const bool isOver = unwinder.dancerSwitch || isLeftSlack_;
-  // The unwinder takes web up by turning against its direction.
+  // The unwinder takes web up by turning against its direction. 0 stops the roll, and also stands for a
+  // direction that is not known.
   const int direction = isOver ? 0 : Plotter.unwinder.rollDirection.load();
   unwinder.jogForward = direction < 0;
   unwinder.jogReverse = direction > 0;
+  // Manual mode is reached now, even if the web has to stay slack. In the state `opmodeChanged` the next
+  // cycle sets RollModeEvent, which tells whoever waits for the mode.
   if (direction == 0) state_.Go(State::opmodeChanged);
 }
 
 /// Gives the commands of the keys for feed and pause to the main panel. Keys count only once the machine has
-/// started.
+/// started. The panel ignores the argument of these commands, so its value makes no difference.
 void VX3_RollControlTask::VX3_ButtonEvents() {
   const bool isBooting = MachineState == MachineStateCode::booting;
-  const bool feeds = feedKey_.Moves(Plotter.buttons.mediaForward, isBooting);
+  // A feed key that is held since before a stop, or since the machine started, does not count. To find that
+  // out, `feedKey_` has to see the key in every cycle.
+  const bool feeds = feedKey_.MayMove(Plotter.buttons.mediaForward, isBooting);
   if (isBooting) return;
   if (feed_.Rises(feeds) && OperatorMayFeed()) {
-    TWFapp::PostPanelUpdate(keyMediaForward, 1);
+    TWFapp::PostPanelUpdate(keyMediaForward, /*ignored=*/1);
   }
-  if (pauseKey_.Rises(Plotter.buttons.pause)) TWFapp::PostPanelUpdate(keyPause, 1);
+  if (pauseKey_.Rises(Plotter.buttons.pause)) TWFapp::PostPanelUpdate(keyPause, /*ignored=*/1);
 }
 
 bool VX3_RollControlTask::SlackWatch::HasLasted(bool isSlack, int ms) {
@@ -310,9 +338,12 @@ bool VX3_RollControlTask::SlackWatch::HasLasted(bool isSlack, int ms) {
 /// next roll may be put in the other way round. But a web that a stop has left slack at the unwinder is still
 /// there.
 void VX3_RollControlTask::WatchIdleDancers() {
-  constexpr int winderMs = 15000;       // the winder's web counts as gone after this time
-  tightAt_ = Plotter.YEncoderPosition;  // WatchMediaEnd measures from here when a job begins
+  constexpr int winderMs = 15000;  // the winder's web counts as gone after this time
+  // This line has nothing to do with the dancers. It notes the belt's position in each cycle before a job.
+  // When the job begins, WatchMediaEnd measures from this position how far the belt moves.
+  tightAt_ = Plotter.YEncoderPosition;
   if (plotter_.winder.EnableAutoMode) return;
+  // The winder's switch is on while its web is slack, the unwinder's while its web is tight.
   if (winderSlack_.HasLasted(plotter_.winder.dancerSwitch, winderMs)) Plotter.winder.rollDirection = 0;
   if (plotter_.unwinder.dancerSwitch) isLeftSlack_ = false;
   if (unwinderSlack_.HasLasted(!plotter_.unwinder.dancerSwitch, longestSlackMs) && !isLeftSlack_)
@@ -327,22 +358,31 @@ void VX3_RollControlTask::DoubtAfterStop() {
 }
 
 /// Tests a doubtful direction of the unwinder while the roll runs in automatic mode. The direction is right
-/// if the tight web gets slack. It is forgotten if the roll pulls at a tight web: a roll that was turned
-/// round winds up the web that it is to give.
+/// if the tight web gets slack. If the web stays tight, the roll may have been turned round, so that it winds
+/// up the web that it is to give. Then its direction is forgotten and the roll stops. Also pauses a job whose
+/// belt pulls at an unwinder that stands.
 void VX3_RollControlTask::ProveDirection() {
   // Within this time every roll but a nearly empty one gives enough web to make the dancer slack, and no web
   // tears.
   constexpr int longestPullMs = 500;
+  // `plotter_.unwinder` has the inputs of the roll, and `Plotter.unwinder` the direction that the program has
+  // learned for it.
   const bool isTight = plotter_.unwinder.dancerSwitch;
   const bool feeds = CurrentJob.isAtWork && !Parm("TestWithoutFeeding").IsOn();
-  const bool runs = areAtTerminals_ && unwinder_->speed != 0;
-  // The job's belt pulls at a roll that stands, because its direction is not known.
+  // With terminal control each inverter runs while the switch of its dancer is on.
+  const bool runs = hasTerminalControl_ && unwinder_->speed != 0;
+  // While its direction is not known, the unwinder stands, and the job's belt pulls at it.
   if (pullsInVain_.Rises(feeds && isTight && Plotter.unwinder.rollDirection == 0)) return PauseJob();
+  // The tight web has got slack while the roll was turning. So the roll gives web, and its direction is
+  // right.
   if (tight_.Changes(isTight) && !isTight && runs) isDirectionDoubtful_ = false;
+  // The direction counts as wrong only when the roll has turned for `longestPullMs` and the web is still
+  // tight.
   if (!pullTimer_.TickIfEnabled(isDirectionDoubtful_ && isTight && runs, longestPullMs)) return;
   isDirectionDoubtful_ = false;
   Plotter.unwinder.rollDirection = 0;
-  // The inverters take a new speed over only when terminal control is switched on.
+  // The speed 0 stops the unwinder. The inverters take a new speed over only when terminal control is
+  // switched on, so it is switched on once more.
   unwinder_->jogSpeed = 0;
   SetTerminalControl(true);
   if (feeds) PauseJob();
@@ -351,23 +391,27 @@ void VX3_RollControlTask::ProveDirection() {
 /// Pauses the job, because its belt would pull at an unwinder that stands. A paused job gives the rolls back,
 /// so the operator can find the direction with the keys.
 void VX3_RollControlTask::PauseJob() {
+  // Without its mandate the job begins no further advance.
   TWFmandate::End(TWFarea::media);
-  // The line above has ended this mandate as well. A new one is taken, because this was no stop in which
-  // somebody could have changed the roll.
+  // When `autoModeMandate_` has ended, DoubtAfterStop takes that for a stop in which somebody may have
+  // changed the roll. The line above has ended this mandate too, without such a stop. So a new one is taken.
   autoModeMandate_ = TWFmandate();
   // The belt stops at once, as if it had arrived. The job makes up for the rest when it goes on.
   if (const TWFdrvPtr belt = plotter_.YAxis.Get()) belt->OfferConfig("CutMoveShort", {});
-  CTRL_EnterLocalMode({.waitsForPass = true});
+  CTRL_EnterLocalMode();
 }
 
 /// Ends the job when its media has ended. That is so when the belt has moved on by `longestSlack` without
-/// pulling the unwinder's web tight.
+/// pulling the unwinder's web tight. The unwinder's direction is then forgotten, because the next roll may be
+/// put in the other way round.
 void VX3_RollControlTask::WatchMediaEnd() {
   constexpr double longestSlack = 80;  // mm
   const std::int32_t position = Plotter.YEncoderPosition;
   const MachineAxis belt = plotter_.YAxis.Axis();
-  // A belt that moves back gives the web slack, so the way is counted from there.
+  // The distance is counted from where the web was last tight. A belt that has moved back from there has made
+  // the web slack itself, so the distance is counted from its new position.
   if (plotter_.unwinder.dancerSwitch || belt.Words().Way(tightAt_, position) < 0) tightAt_ = position;
+  // In a pause the machine is in local mode. A paused job is not ended.
   if (belt.Words().Way(tightAt_, position) <= YCounts(longestSlack) || !CTRL_IsRemoteMode()) return;
   ROLL_StopJobAtMediaEnd();
   Plotter.unwinder.rollDirection = 0;
@@ -379,10 +423,15 @@ void VX3_RollControlTask::GuardBeltJog() {
   // The jog is read before its direction, because a request first stores the direction and then shows as a
   // jog.
   const bool isJogging = belt.IsJogging();
+  // Forward the belt pulls at the unwinder, which stands while its direction is not known. In reverse the
+  // belt pulls at the winder, which does not give web. The unwinder's switch is on while the web is tight,
+  // the winder's while it is slack.
   const bool isHeld = belt.Words().jogDirection == directionForward
                           ? plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0
                           : !plotter_.winder.dancerSwitch;
   const bool pulls = isHeld && isJogging;
   if (pulls) belt.Jog(false);
-  if (beltGuard_.Rises(pulls)) TWFapp::PostPanelUpdate(keyMediaStop, 0);
+  // The jog may be that of a media feed. The panel then ends the rest of the feed, such as the rolls'
+  // automatic mode.
+  if (beltGuard_.Rises(pulls)) TWFapp::PostPanelUpdate(keyMediaStop, /*ignored=*/0);
 }

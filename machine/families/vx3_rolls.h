@@ -26,7 +26,9 @@ struct RollUnit;
 class VX3_RollKeys {
  public:
   virtual ~VX3_RollKeys() = default;
-  /// To be called in every cycle. In automatic mode the keys are read, but move nothing.
+  /// To be called in every cycle. In manual mode the roll jogs while a key is held. The jog ends earlier when
+  /// it may tear the web, or when it has tightened the web. The key then has to be released before the roll
+  /// jogs again. In automatic mode the keys are read, but move nothing.
   void Step();
 
  protected:
@@ -44,7 +46,7 @@ class VX3_RollKeys {
   /// Called in state `idle` when a key has been pressed. Begins the jog, unless the jog would tear the web.
   virtual void Begin() = 0;
   /// Called in each cycle of state `run` while the key is held. Stops the jog when the web must not get any
-  /// tighter, and learns the roll's direction then.
+  /// tighter. If the jog has tightened a slack web, also learns the roll's direction.
   virtual void Follow() = 0;
   /// Returns true while the roll's dancer shows a tight web.
   [[nodiscard]] virtual bool IsTight() const = 0;
@@ -71,7 +73,8 @@ class VX3_RollKeys {
   const MachineAxis drive_;
   HeldKey heldKey_;
   int keyDirection_ = 0;
-  bool hasAskedForReset_ = false;  ///< the key that is pressed has had the inverter reset
+  /// True when the present press of a key has asked for the inverter's reset. It then does not ask again.
+  bool hasAskedForReset_ = false;
 };
 
 /// The winder's keys. The winder's direction is 1 when the motor winds the web up by turning forward.
@@ -84,7 +87,8 @@ class VX3_WinderKeys final : public VX3_RollKeys {
   void Follow() override;
   [[nodiscard]] bool IsTight() const override;
 
-  bool stopsWhenTight_ = false;  ///< the jog winds the web up, or may do so
+  /// True when the present jog winds the web up, or may do so. The jog then ends once the web is tight.
+  bool stopsWhenTight_ = false;
 };
 
 /// The unwinder's keys. The unwinder's direction is 1 when the motor gives web by turning forward.
@@ -97,7 +101,7 @@ class VX3_UnwinderKeys final : public VX3_RollKeys {
   void Follow() override;
   [[nodiscard]] bool IsTight() const override;
 
-  bool wasTight_ = false;  ///< the web was tight when the key was pressed
+  bool wasTight_ = false;  ///< true when the web was already tight as the key was pressed
 };
 
 /// Runs both rolls of the VX3. For automatic mode the task hands the inverters over to the dancers' switches,
@@ -112,7 +116,7 @@ class VX3_RollControlTask final : public UnitTask {
   enum class State {
     idle,
     enterAuto,
-    waitAuto,  ///< until both rolls stand
+    waitAuto,  ///< the inverters follow the dancers, and the task waits until both rolls stand
     enterManual,
     waitManual,
     moving,         ///< the unwinder takes up slack
@@ -153,7 +157,8 @@ class VX3_RollControlTask final : public UnitTask {
   TimedState<State> state_{"UnWinder CCS",
                            "IDLE,ENTER AUTO,WAIT AUTO,ENTER MANUAL,WAIT MANUAL,MOVING,OPMODE CHANGED,ERROR"};
   std::uint8_t requestedMode_ = 0;  ///< the RollMode that was asked for last
-  /// Taken when automatic mode began last. A stop since then has ended this mandate.
+  /// A mandate that the task takes when automatic mode begins. When the mandate has ended, there was a stop
+  /// since then.
   TWFmandate autoModeMandate_;
   VX3_WinderKeys winderKeys_;
   VX3_UnwinderKeys unwinderKeys_;
@@ -162,13 +167,17 @@ class VX3_RollControlTask final : public UnitTask {
   /// changes.
   Edge feed_, pauseKey_, beltGuard_, tight_, pullsInVain_;
   SlackWatch slackAtStart_, winderSlack_, unwinderSlack_;
-  bool areAtTerminals_ = false;  ///< each inverter runs while the switch of its dancer is on
-  /// The unwinder's web hangs slack because of a stop or a restart, and not because the media has ended.
+  /// True in automatic mode, in which each inverter runs while the switch of its dancer is on.
+  bool hasTerminalControl_ = false;
+  /// True when a stop, a change of the mode or a restart may have left the unwinder's web slack. The slack
+  /// then does not mean that the media has ended.
   bool isLeftSlack_;
-  /// The unwinder's roll may have been changed since it last gave web, so its direction may be wrong.
+  /// True when the unwinder's roll may have been changed since it last gave web. Its direction may then be
+  /// wrong.
   bool isDirectionDoubtful_ = true;
   /// Measures how long the unwinder has pulled at a tight web while its direction is doubtful.
   IntervalTimer pullTimer_;
-  /// The belt's position, in counts, at which the belt last pulled the unwinder's web tight.
+  /// The belt's position, in counts, from which WatchMediaEnd measures how far the belt has moved on without
+  /// pulling the unwinder's web tight.
   std::int32_t tightAt_ = 0;
 };

@@ -31,13 +31,13 @@ void VX4_MediaMoveTask::Run() {
     Plotter.buttons.mediaForward = isFeedPressed;
     FollowFeedKey();
   } else {
-    // Meanwhile the feed key is read as if the machine was halted. So a key that is pressed during a job has
-    // to be released first, otherwise a pause of the job would begin a feed.
-    std::ignore = feedKey_.Moves(isFeedPressed, true);
+    // While a job has the machine, the feed key is read as if the machine was halted. So a key that is still
+    // held when the job pauses has to be released first. Otherwise the pause would begin a feed.
+    std::ignore = feedKey_.MayMove(isFeedPressed, true);
     state_.Go(State::idle);
   }
   if (pause_.Rises(Plotter.buttons.pause)) {
-    TWFapp::PostPanelUpdate(keyPause, 1);
+    TWFapp::PostPanelUpdate(keyPause, /*ignored=*/1);
     state_.Go(State::idle);
   }
   FollowHaltKeys();
@@ -56,13 +56,18 @@ void VX4_MediaMoveTask::AdjustBeltSpeed() {
   if (std::exchange(speedStep_, step) != step) belt.driver->SetConfig("AdjustJogSpeed", {belt.index, step});
 }
 
-/// Follows the feed key, and posts the command for each press to the main panel.
+/// Follows the feed key, and posts the command for each press to the main panel. A short press feeds the
+/// media forward, a press of `longPressMs` feeds it backward, and a press during a feed stops the feed.
 void VX4_MediaMoveTask::FollowFeedKey() {
   constexpr int longPressMs = 2000;
+  // The pause key counts here as well. So a feed that the feed key begins while the pause key is held stops
+  // at once. Run only answers a new press of the pause key.
   const bool isPressed = Plotter.buttons.mediaForward, isAnyPressed = isPressed || Plotter.buttons.pause;
   const bool isHalted = MachineState == MachineStateCode::booting || MachineState == MachineStateCode::halt;
-  const bool mayBegin = feedKey_.Moves(isPressed, isHalted) && !isHalted;
-  // Posts with the mandate of the press, so that nothing begins when there was a stop since then.
+  // `feedKey_` refuses a key that was down when a halt began or ended, but not a press during the halt.
+  const bool mayBegin = feedKey_.MayMove(isPressed, isHalted) && !isHalted;
+  // Posts with the mandate of the press, so that nothing begins when there was a stop since then. The panel
+  // ignores `argument`, so its value makes no difference.
   const auto post = [this](MachineKey key, int argument, State next) {
     const TWFmandate::Scope scope(pressMandate_);
     TWFapp::PostPanelUpdate(key, argument);
@@ -84,6 +89,8 @@ void VX4_MediaMoveTask::FollowFeedKey() {
       return;
     case State::moving:
       if (isAnyPressed) return post(keyMediaStop, 0, State::stop);
+      // The panel may begin the feed only after this cycle. The state then goes back to `idle`, because the
+      // media is not fed yet. The next press leads from there to this state again, and stops the feed.
       if (!MediaIsFed()) state_.Go(State::idle);
       return;
     case State::stop:
@@ -104,13 +111,15 @@ void VX4_MediaMoveTask::FollowHaltKeys() {
   // thread may have changed it, as for an emergency. Then the next cycle looks again.
   MachineStateCode before = state;
   const Keys& keys = plotter_.vx4.machineKeys;
-  if (!keys.haltKey) {
+  if (!keys.haltKey) {  // 0 means that the halt key is pressed
     if (state == halt || !MachineState.compare_exchange(before, halt)) return;
-    // The restore key does nothing during an emergency. After an emergency the machine needs a homing.
+    // The restore key brings back the state that is noted here. During an emergency this key does nothing,
+    // and afterwards the machine needs a homing. So `initializationRequired` is noted in place of
+    // `emergency`.
     stateBeforeHalt_ = state == emergency ? initializationRequired : state;
     TWFlogger::Printf(AutomatLog(), "Efw.SetStatus ST_HALT_STATUS");
     // The feed is stopped here, because the page that is shown during a halt has no button for that.
-    TWFapp::PostPanelUpdate(keyMediaStop, 0);
+    TWFapp::PostPanelUpdate(keyMediaStop, /*ignored=*/0);
   } else if (state == halt && keys.restoreHalt && !Plotter.emergencyHalt &&
              MachineState.compare_exchange(before, stateBeforeHalt_)) {
     TWFlogger::Printf(AutomatLog(), "Efw.SetStatus ST_RUNNING");
@@ -120,8 +129,9 @@ void VX4_MediaMoveTask::FollowHaltKeys() {
 // The vacuum plate
 
 void VX4_VacuumZonesTask::Run() {
-  // The open zones at each level, from the lowest level on. The lowest bit is the first zone. On a wide
-  // machine the second level is meant to open the first and the third zone.
+  // The open zones at each level, from the lowest level on. The lowest bit is the first zone. A narrow
+  // machine has only three levels. On a wide machine the second level opens the first and the third zone, and
+  // not the second. That is intended.
   static constexpr std::array<unsigned, 5> narrow = {0b001, 0b011, 0b111, 0, 0};
   static constexpr std::array<unsigned, 5> wide = {0b00001, 0b00101, 0b00111, 0b01111, 0b11111};
   const auto& levels = isWide_ ? wide : narrow;
@@ -136,8 +146,8 @@ void VX4_VacuumZonesTask::Run() {
 // The supply
 
 void VX4_PhaseCheckTask::Run() {
-  // The board may send its inputs for the first time some time after the cycle has started. So the input has
-  // to tell of the fault for this time.
+  // The input looks like a fault until the board has sent its inputs for the first time. So only a fault that
+  // lasts for this time is reported.
   constexpr int faultMs = 2000;
   const bool isFaulty = !plotter_.phasesOk && !plotter_.phasesReported;
   if (!timer_.TickIfEnabled(isFaulty, faultMs)) return;
@@ -151,13 +161,16 @@ VX4_ExternalFeederTask::~VX4_ExternalFeederTask() {
   if (isLearning_) JogWinder(false);
 }
 
-/// Switches the vacuum as the operator's button for it says. Ends the winder's jog when the direction is
-/// learned, when a stop has come, or when the time is over.
+/// Switches the external feeder's vacuum as the operator's button says. If the winder's direction is not
+/// known when the vacuum is switched on, the winder jogs so that the direction is learned. The jog ends when
+/// the direction is known, when a stop has come, or when the time is over.
 void VX4_ExternalFeederTask::Run() {
   constexpr int longestLearningMs = 15000;
   TWFparm& vacuum = Parm("Status.FeederVacuum");
+  // On this family the warning means that the winder's direction is not known.
   const bool isOn = vacuum.IsOn(), isDirectionUnknown = HasMachineWarning(warningWinderNotReady);
-  // The fan's output is still off in the cycle in which the vacuum is switched on.
+  // The outputs of the dryer's fan and heater switch the vacuum. They are still off in the cycle in which the
+  // button is switched on, so the jog begins only once.
   if (isOn && !plotter_.dryer.fan && isDirectionUnknown) JogWinder(true);
   plotter_.dryer.heater = isOn;
   plotter_.dryer.fan = isOn;
@@ -169,9 +182,10 @@ void VX4_ExternalFeederTask::Run() {
     // The button goes off, because the operator begins the learning anew by switching the vacuum on.
     vacuum.SetInt(0);
   } else if (isLearning_ && learningTimer_.Tick(longestLearningMs)) {
+    // The direction was not found in time. The vacuum goes off, and a feed of the media ends.
     JogWinder(false);
     vacuum.SetInt(0);
-    TWFapp::PostPanelUpdate(keyMediaStop, 0);
+    TWFapp::PostPanelUpdate(keyMediaStop, /*ignored=*/0);
   }
   SetMachineWarning(warningFeederNotReady, plotter_.winder.feederNotReady);
 }
@@ -179,6 +193,7 @@ void VX4_ExternalFeederTask::Run() {
 void VX4_ExternalFeederTask::JogWinder(bool on) {
   isLearning_ = on;
   mandate_ = TWFmandate().For(TWFarea::media);
+  // The dancer's answer tells the winder's direction, whichever way the winder turns.
   plotter_.winder.jogReverseRequest = on;
   learningTimer_.Reset();
 }

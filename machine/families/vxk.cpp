@@ -32,8 +32,8 @@ bool IsCorvina() {
   return ModelIs({models::Corvina});
 }
 
-/// Adds the boards of the print carriages, and the task that watches their ink traps. Corvina has two
-/// carriages, the VXK'20 one.
+/// Adds the boards of the print carriages, and the task that watches their ink traps, which catch ink
+/// that has got into the vacuum. Corvina has two carriages, the VXK'20 one.
 void AddCarriages(PLOTTER& plotter) {
   if (IsCorvina()) {
     plotter.AddDualCarriage();
@@ -47,7 +47,7 @@ void AddCarriages(PLOTTER& plotter) {
   board->RenameIo("Aux In", "Vacuum trap");
   board->BindAxisInput("Limit H", carriage.degasserTrap[0]);
   board->RenameIo("Limit H", "Degasser trap");
-  // The second carriage is missing, so its traps count as dry.
+  // A trap's word is 1 while the trap is dry. There is no second carriage, so its traps always count as dry.
   carriage.vacuumTrap[1] = 1;
   carriage.degasserTrap[1] = 1;
   plotter.AddUnitTask<VXK_TrapWatchTask>(plotter, 1);
@@ -59,13 +59,16 @@ void AddInkSupply(PLOTTER& plotter) {
   plotter.AddPmuIss("tarn_iob:1->can1:9", /*externalAir=*/true);
   if (!IsCorvina()) return;
   const auto board = plotter.Install(plotter.Iss2Drv, IOB184::Create("ISS2", 208, "tarn_iob:1->can1:8"));
+  // Output 1 of this kind of board is for the ink's pressure. So the pumps begin at output 2, and the 1 means
+  // that they follow at the next outputs. In `pumpSpeed` the rear pumps stand behind the first pumps of all
+  // inks.
   board->BindAnalogOutRange(2, 1, std::span(plotter.ink.pumpSpeed).subspan(inkChannelLimit));
 }
 
 /// Adds the wiper with this family's settings. Speeds are in the wiper board's own unit.
 void AddVxkWiper(PLOTTER& plotter) {
   plotter.AddWiper();
-  plotter.wiper.positionUnit = 1114;  // encoder counts of one step by the service page
+  plotter.wiper.positionUnit = 1114;  // encoder counts; a service engineer moves the wiper by such steps
   plotter.wiper.jogSpeed = 2000;
   const MachineAxis axis = plotter.WiperDrv.Axis();
   axis->homeValue1 = 200;  // the homing's slow speed
@@ -76,6 +79,8 @@ void AddVxkWiper(PLOTTER& plotter) {
                          {IsCorvina() ? "DeviceConfigs/VXKR8-Wp-01.ccr" : "DeviceConfigs/VXKV4-Wp-01.ccr"});
 }
 
+/// Adds the servo drive that moves the carriage. With "EnableAnticipation" the wait for a move may end
+/// shortly before the motor has arrived.
 void AddXAxis(PLOTTER& plotter) {
   const auto drive = plotter.Install(
       plotter.XAxis, LXM32::CreateLXM32M("Xaxis", vxkXAxis, "tarn_iob:1->can0:11", "EnableAnticipation"));
@@ -104,6 +109,7 @@ struct BeltDrive {
 
 /// Returns the belt drive of this machine, which depends on the model and on the width.
 const BeltDrive& ThisBeltDrive() {
+  // Each entry has the dictionary, the gear ratio and the motor's highest speed in rpm.
   static constexpr BeltDrive drives[2][2] = {
       // The VXK'20, narrow and wide.
       {{"DeviceConfigs/VXKV4-Y-02.ccr", 119, 2400}, {"DeviceConfigs/VXKV4-YW-01.ccr", 63, 2250}},
@@ -113,6 +119,7 @@ const BeltDrive& ThisBeltDrive() {
   return drives[IsCorvina()][IsWideMachine()];
 }
 
+/// Adds the servo drive that moves the belt, and notes the belt's measures and speeds.
 void AddYAxis(PLOTTER& plotter) {
   const BeltDrive& build = ThisBeltDrive();
   const auto drive = plotter.Install(
@@ -123,15 +130,16 @@ void AddYAxis(PLOTTER& plotter) {
   drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive->RenameIo("D.IN:1", "Halt");
   drive->SetConfig("ConfigFile", {build.dictionary});
-  drive->SetIoOption("Encoder", 5);  // the gateway reports the position once in 5 ms at most
+  drive->SetIoOption("Encoder", 5);  // the gateway passes the position on once in 5 ms at most
 
-  // Speeds are in rpm, ramps in rpm per second, and `encoderRefresh` is in ms.
+  // Speeds are in rpm, ramps in rpm per second. `encoderRefresh` is the shortest time in ms between two
+  // positions that the drive sends to the gateway.
   TWFaxis& axis = drive->axes[0];
   axis.jogAcc = 1800;
   axis.jogDec = 8000;
   axis.moveAcc = plotter.motion.yAcceleration = 12000;
   axis.moveDec = plotter.motion.yDeceleration = 12000;
-  axis.minJogSpeed = YSpeed(1);
+  axis.minJogSpeed = YSpeed(/*percent=*/1);
   axis.encoderRefresh = 1;
 
   BeltWords& belt = plotter.belt;
@@ -146,7 +154,8 @@ void AddYAxis(PLOTTER& plotter) {
   Parm("Motion.Belt.MaxSpeedRange").SetInt(build.speedRange);
 }
 
-/// Adds the machine's own unwinder with its task.
+/// Adds the machine's own unwinder with its task. While the unwinder feeds the media, the media hangs in a
+/// loop. "LowerSensor" is on while the loop hangs down to this sensor.
 void AddUnwinder(PLOTTER& plotter) {
   constexpr int gearRatio = 10;   // revolutions of the motor for one of the roll
   constexpr int maxSpeed = 3000;  // of the motor, in rpm
@@ -162,6 +171,8 @@ void AddUnwinder(PLOTTER& plotter) {
   drive->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8BI-UW01.ccr"});
   drive->SetConfig("EncoderScaling", {1, countsPerMotorRevolution});
 
+  // Speeds are in rpm. `encoderRefresh` is the shortest time in ms between two positions that the drive
+  // sends. The task changes `jogSpeed` while the roll feeds, and the graph below shows that.
   TWFaxis& axis = drive->axes[0];
   axis.jogSpeed = 100;
   axis.jogAcc = VXK_UnwinderTask::acceleration;
@@ -176,7 +187,7 @@ void AddUnwinder(PLOTTER& plotter) {
 
 /// Adds the moving roll, and gives it the belt's drive to follow. Returns the roll's driver.
 std::shared_ptr<MovingRoll> AddMovingRoll(PLOTTER& plotter) {
-  const auto roll = std::make_shared<MovingRoll>("MovingRoll", 20712, plotter.YAxis.Get());
+  const auto roll = std::make_shared<MovingRoll>("MovingRoll", /*id=*/20712, plotter.YAxis.Get());
   plotter.Install(plotter.PressureRollDrv, roll, PLOTTER::MovingRollAxis);
   roll->BindPosition(Plotter.SEncoderPosition);
   return roll;
@@ -217,7 +228,7 @@ void AddZAxis(PLOTTER& plotter) {
   drive->BindAxisInput("Home", Plotter.z.home);
 
   TWFaxis& axis = drive->axes[0];
-  axis.encoderRefresh = 250;
+  axis.encoderRefresh = 250;  // ms
   axis.minPosition = Parm("Motion.CarriageHeight.MinPulsesLimit").GetInt();
   axis.maxPosition = Parm("Motion.CarriageHeight.MaxPulsesLimit").GetInt();
 }
@@ -246,17 +257,20 @@ void AddBeltHeater(PLOTTER& plotter) {
 /// Adds the washer of the belt with its task. The overload contact of the belt motor's cooler is connected to
 /// the washer's board, too.
 void AddWasher(PLOTTER& plotter) {
-  const auto washer =
-      plotter.Install(plotter.WasherDrv, std::make_shared<WasherUnit>("Washer", 10607, plotter.YAxis.Get()));
+  const auto washer = plotter.Install(
+      plotter.WasherDrv, std::make_shared<WasherUnit>("Washer", /*id=*/10607, plotter.YAxis.Get()));
   washer->GetControlModule()->BindDigitalInNamed(3, plotter.belt.coolerOverload, "OvrLd_Ycool");
   plotter.AddUnitTask<WASHER_TimerTask>();
 }
 
-/// Adds traces of the belt and of the moving roll to the graph. `roll` is null on a machine without a moving
-/// roll.
+/// Adds traces of the belt and of the moving roll to the graph. In their names "g/min" means rpm, and both
+/// "Cyl" and "MR" mean the moving roll. `roll` is null on a machine without a moving roll.
 void AddTraces(const MachineAxis& belt, const MovingRoll* roll) {
   TheGraph.AddTrace("Y g/min", &belt->speed, 0, Parm("Motion.Belt.MaxSpeedRange").GetInt());
   if (roll == nullptr) return;
+  // The members of `traces` refer to words of the roll's driver. "MR index" tells which of several speeds the
+  // gateway gives the roll's motor, and "MR result" is that speed. "CompSpeed" is the speed with which the
+  // roll has to follow the belt, or a fixed speed that the program gives the roll instead.
   const MovingRoll::Traces traces = roll->SpeedTraces();
   TheGraph.AddTrace("Cyl g/min", &traces.speed, 0, 3000);
   TheGraph.AddTrace("Cyl enc", &traces.position, 0, 3000);
@@ -264,6 +278,8 @@ void AddTraces(const MachineAxis& belt, const MovingRoll* roll) {
   TheGraph.AddTrace("MR result", &traces.selectorResult, 0, 3000);
   TheGraph.AddTrace("CompSpeed", &traces.compensationSpeed, 0, 500);
 
+  // The widener is a unit that spreads the media. A widener with grip can also hold the media's tension. For
+  // such a widener the graph shows the tension, and the output of the controller that holds it.
   constexpr int widenerWithGrip = 2;
   if (Parm("Options.EnableWidener").GetInt() != widenerWithGrip) return;
   TheGraph.AddTrace("Tens. N", &roll->Readings().tension, 0, 4096);
@@ -297,7 +313,8 @@ void PLOTTER::ConfigureVXKFamily() {
   if (Parm("Devices.Enable.SafetyPLC").IsOn()) {
     VXK_AddSafetyController(*this);
   } else {
-    // Without the safety controller nothing tells of the supply's phases.
+    // Without the safety controller nothing tells whether the phases of the power supply are in sequence. So
+    // they count as right.
     phasesOk = 1;
   }
   EXTUNWINDER_Setup(*this);
@@ -307,7 +324,9 @@ void PLOTTER::ConfigureVXKFamily() {
   Parm("Options.PressureRoll").SetInt(1);
   Parm("Options.EnableMovingRoll").SetInt(1);
   Parm("Options.MovingRollHeater").SetInt(1);
-  // The nodes in their order on each line of the gateway. 0 stands for the gateway itself.
+  // The nodes on each line of the gateway, in their order along the line. The log lists them in this order
+  // when the gateway is connected. The 0 in each list is the place of the gateway itself. Nodes that this
+  // machine lacks are passed over.
   TheBus.SetGatewayNodes(1, 0, {7, 6, 12, 11, 16, 0, 8, 4, 10, 1, 5});
   TheBus.SetGatewayNodes(1, 1, {13, 16, 7, 2, 15, 14, 12, 0, 9, 8, 10, 1, 5});
 
@@ -319,13 +338,15 @@ void PLOTTER::ConfigureVXKFamily() {
 
 /// Adds the driver that makes the boards of Corvina's two carriages act as one.
 void PLOTTER::AddDualCarriage() {
-  const auto boards = Install(CarriageDrv, std::make_shared<DualCarriageBoard>("DualCarriage", 120105));
+  const auto boards =
+      Install(CarriageDrv, std::make_shared<DualCarriageBoard>("DualCarriage", /*id=*/120105));
   auto& supply = Plotter.inkSupply;
   for (const int module : {1, 2}) {
-    // The board's inputs come in pairs for each carriage tank: the level is low, the tank is full.
-    const int firstPump = (module - 1) * inkChannelLimit;
-    boards->BindModuleInRange(module, 1, 2, std::span(supply.levelLow).subspan(firstPump, inkChannelLimit));
-    boards->BindModuleInRange(module, 2, 2, std::span(supply.levelFull).subspan(firstPump, inkChannelLimit));
+    // Each module has the level sensors of one carriage. Every tank there has two inputs side by side: first
+    // "low", then "full". So the inputs of one kind begin at 1 or 2, and follow in steps of 2.
+    const int firstTank = (module - 1) * inkChannelLimit;
+    boards->BindModuleInRange(module, 1, 2, std::span(supply.levelLow).subspan(firstTank, inkChannelLimit));
+    boards->BindModuleInRange(module, 2, 2, std::span(supply.levelFull).subspan(firstTank, inkChannelLimit));
   }
   BindCarriageValvesAndClimate(*boards);
 }

@@ -12,7 +12,8 @@ namespace {
 /// How long an input has to tell of a fault in the power supply before the error is raised.
 constexpr int supplyFaultMs = 2000;
 
-/// Raises the error of one trap and sets its warning, unless the trap is dry.
+/// Raises the error of one ink trap and sets its warning, unless the trap is dry. A trap catches ink that has
+/// got into a vacuum line.
 void ReportTrap(const TWFflag& isDry, CarriageUnitError error, MachineWarning warning) {
   if (isDry != 0) return;
   TWFauto_ReportBusError(errorCarriageUnit, error, 0, 0, {});
@@ -22,12 +23,15 @@ void ReportTrap(const TWFflag& isDry, CarriageUnitError error, MachineWarning wa
 }  // namespace
 
 void VXK_TrapWatchTask::Run() {
+  // Until a carriage's board has sent its inputs, its traps read as if there were ink in them. So ink is
+  // reported only after all traps have been dry, which `isArmed_` tells.
   if (AreAllDry()) {
     isArmed_ = 1;
     SetMachineWarning(warningDegasserTrap, false);
     SetMachineWarning(warningVacuumTrap, false);
   } else if (isArmed_ != 0 && !HasMachineWarning(warningDegasserTrap | warningVacuumTrap)) {
-    // The warnings that are set here stand until all traps are dry again. So ink is reported only once.
+    // The warnings that are set here stand until all traps are dry again. Until then no ink is reported, not
+    // even in another trap.
     for (int i = 0; i < carriages_; ++i) {
       ReportTrap(Plotter.carriage.degasserTrap[i], carriageInkInDegasserTrap, warningDegasserTrap);
       ReportTrap(Plotter.carriage.vacuumTrap[i], carriageInkInVacuumTrap, warningVacuumTrap);
@@ -59,6 +63,7 @@ void VXK_SafetyWatchTask::WatchPhases() {
 void VXK_SafetyWatchTask::WatchHeadsPower() {
   const bool isOn = Plotter.headsPower != 0;
   if (!isOn) isHeadsPowerReported_ = false;
+  // `headsEdm` is the feedback of the contactor that switches the heads' power.
   const bool isUnanswered = isOn && plotter_.safety.headsEdm == 0 && !isHeadsPowerReported_;
   if (!headsTimer_.TickIfEnabled(isUnanswered, supplyFaultMs)) return;
   isHeadsPowerReported_ = true;
@@ -75,12 +80,14 @@ void VXK_BeltHeaterTask::Run() {
   constexpr int longestRestMs = 30'000;  // how long the belt may stand before the heater goes off
   constexpr int openContactMs = 1000;    // how long a thermal contact has to be open to count as too hot
   const bool isMoving = belt_.IsJogging() || belt_.IsMoving();
-  if (isMoving) hasBeltMoved_ = true;
-  if (restTimer_.TickIfEnabled(belt_ && !isMoving, longestRestMs)) hasBeltMoved_ = false;
+  // The heater may run only while the belt is in use. But on a machine without a driver for the belt (`belt_`
+  // is false) the heater may always run.
+  if (isMoving) isBeltInUse_ = true;
+  if (restTimer_.TickIfEnabled(belt_ && !isMoving, longestRestMs)) isBeltInUse_ = false;
 
   BeltHeaterWords& words = plotter_.beltHeater;
   TWFparm& isWanted = Parm("Status.BeltHeater");  // the operator's switch for the heater
-  const bool runs = isWanted.IsOn() && hasBeltMoved_;
+  const bool runs = isWanted.IsOn() && isBeltInUse_;
   heater_->SetConfig("Run", {runs});
   words.fans = runs;
 

@@ -7,11 +7,13 @@
 #include "machine/plotter.h"
 #include "machine/units/edge.h"
 
-// The VXK family's smaller tasks. The automation cycle runs them. Each task is made after the drivers that it
-// uses.
+// The VXK family's smaller tasks. The automation cycle runs them. Each task has to be made after the drivers
+// that it uses, because it takes them from their slots when it is made.
 
-/// Raises an error when there is ink in one of the carriages' vacuum traps. The task begins to watch once it
-/// has seen all traps dry.
+/// Raises an error when there is ink in one of the carriages' traps. A trap catches ink that has got into a
+/// vacuum line. Each carriage has two traps: one for the degasser, and one for the carriage tanks. The model
+/// Corvina has two carriages. Until a carriage's board has sent its inputs, its traps read as if there were
+/// ink in them. So the task reports ink only after it has seen all traps dry.
 class VXK_TrapWatchTask final : public UnitTask {
  public:
   VXK_TrapWatchTask(PLOTTER& plotter, int carriages)
@@ -22,7 +24,7 @@ class VXK_TrapWatchTask final : public UnitTask {
   /// Returns true when no trap of any carriage has ink in it.
   [[nodiscard]] bool AreAllDry() const;
 
-  TWFflag& isArmed_;  ///< all traps were dry once; this word outlasts a restart of the machine
+  TWFflag& isArmed_;  ///< set when all traps have once been dry; this word outlasts a restart of the machine
   const int carriages_;
 };
 
@@ -59,8 +61,9 @@ class VXK_BeltHeaterTask final : public UnitTask {
   PLOTTER& plotter_;
   const TWFdrvPtr heater_ = plotter_.BeltHeaterDrv.Get();
   const MachineAxis belt_ = plotter_.YAxis.Axis();
-  /// True until the belt has stood for some time. The heater may run only while this is true.
-  bool hasBeltMoved_ = true;
+  /// Set when the belt moves, and cleared when it has stood for some time. The heater may run only while this
+  /// is true. A new task begins as if the belt had just moved.
+  bool isBeltInUse_ = true;
   IntervalTimer restTimer_;
   std::array<IntervalTimer, 3> contactTimers_;  ///< one for each thermal contact
 };

@@ -2,22 +2,24 @@
 
 #include <concepts>
 
-// The numbers by which pages, jobs and browsers read and switch the machine, without knowing which driver
-// serves a signal. X is the carriage, Y the belt, Z the carriage's height; positions are encoder counts.
-// A code "of each ink" is the first of eight: see ForInk.
+// By these codes pages, jobs and browsers read and switch the machine, without knowing which driver serves a
+// signal. X is the carriage, Y the belt and Z the height of the heads. Positions are in encoder counts. A
+// code "of each ink" is the first of eight consecutive numbers, one for each ink. ForInk returns that of one
+// ink.
 
-/// A flag, unless its name or comment says otherwise. "Fresh" reads the encoders first.
+/// What CTRL_GetStatus can be asked for. The answer is a flag, unless the code's name or comment says
+/// otherwise. "Fresh" in a name means that the encoders are read anew for the answer.
 enum class StatusCode : int {
   emergency = 1,
   legacyErrorReset = 2,  ///< a legacy unit is resetting its errors
   printingOn = 3,
 
-  yPosition = 5,  ///< fresh
+  yPosition = 5,  ///< read anew from the encoder
   yReady = 6,
   yPower = 8,
   yKeepPosition = 9,
 
-  zPosition = 10,  ///< fresh
+  zPosition = 10,  ///< read anew from the encoder
   zReady = 11,
   zHomeSwitch = 12,
   zLowerLimit = 13,
@@ -26,7 +28,7 @@ enum class StatusCode : int {
   zPower = 17,
   zBrakeReleased = 18,
 
-  xPosition = 19,  ///< fresh
+  xPosition = 19,  ///< read anew from the encoder
   xReady = 20,
   xFault = 21,
   xHomeSwitch = 22,
@@ -62,9 +64,9 @@ enum class StatusCode : int {
   frontWinderPosition = 59,
   frontWinderReady = 60,
 
-  carriageHalt = 61,  ///< a cover of the carriage is open
-  externalStop = 62,
-  thermalSwitch = 63,
+  carriageHalt = 61,   ///< a cover of the carriage is open
+  externalStop = 62,   ///< an external unit stops the machine
+  thermalSwitch = 63,  ///< something is too hot, on the VX3 the dryer
   dryerFanThermalSwitch = 64,
   dryerHeaterThermalSwitch = 65,
   safetyDevicesOff = 66,
@@ -77,13 +79,15 @@ enum class StatusCode : int {
   beltHeater = 73,
   irLampsOk = 75,
 
+  // Two sensors look for folds. The one called "pause" only pauses the job, and the one called "abort" also
+  // stops the carriage. A latch tells that its sensor sees a fold, and a value is what the sensor measures.
   foldDetected = 83,
   foldAbortLatch = 84,
   foldAbortValue = 85,
   foldPauseLatch = 86,
   foldPauseValue = 87,
 
-  movingRollPosition = 88,  ///< the S axis; fresh
+  movingRollPosition = 88,  ///< the S axis; read anew from the encoder
   movingRollReferenced = 89,
   movingRollReady = 90,
   movingRollHomeSwitch = 91,
@@ -94,48 +98,53 @@ enum class StatusCode : int {
   rollDown = 96,
   mediaHalt = 97,  ///< a cover of the media is open
 
-  inkSupplyPrinting = 98,
-  inkValveB = 99,               ///< of each ink: its outlet
+  inkVacuumByPump = 98,
+  inkValveB = 99,               ///< of each ink: the valve at the outlet of its heads
   positivePressureValve = 107,  ///< of each ink
-  inkValveA = 115,              ///< of each ink: its inlet
+  inkValveA = 115,              ///< of each ink: the valve at the inlet of its heads
   negativePressureValve = 123,  ///< of each ink
   atmosphericValve = 131,       ///< of each ink
   inkDisabled = 139,            ///< of each ink
   inkPumpActive = 147,          ///< of each ink
   mainTankReserve = 163,        ///< of each ink
 
-  winderDancerLimit = 171,    ///< its switch is off
-  unwinderDancerLimit = 172,  ///< its switch is on
+  winderDancerLimit = 171,    ///< the dancer is at its limit, as it is while the media is tight
+  unwinderDancerLimit = 172,  ///< the dancer is at its limit, as it is while the media is tight
   pressureRollButton = 184,
   mediaForwardButton = 185,
   speedMinusButton = 186,
   speedPlusButton = 187,
   pauseButton = 188,
-  measuredXSpeed = 189,  ///< asks the legacy motion unit, and waits for it
+  /// The carriage's speed, in encoder counts per second. CTRL_GetStatus asks the legacy motion unit for this
+  /// speed, and waits for the unit's answer.
+  measuredXSpeed = 189,
 };
 
-/// Where an output can be read back, its status code has the same number.
+/// What CTRL_SetOutput can switch. When the state of an output can also be read, its status code has the same
+/// number.
 enum class OutputCode : int {
-  emergency = 1,
-  printingOn = 3,
+  emergency = 1,          ///< writes the word that tells the program of an emergency
+  printingOn = 3,         ///< tells the machine's units and other programs that the machine prints
   resetLegacyDrives = 4,  ///< takes 500 ms
 
   yResetFault = 7,
   yPower = 8,
-  yKeepPosition = 9,  ///< switches yPower too; applies the motion parameters first
+  /// Gives the belt's motor power and has it hold its position, or ends both. In either case the motion
+  /// parameters are applied first. Among them are the torques with which a legacy motion unit holds the belt.
+  yKeepPosition = 9,
   zResetFault = 16,
   zPower = 17,
   zBrakeRelease = 18,
   xResetFault = 26,
   xPower = 27,
-  xKeepPosition = 28,  ///< switches xPower too
+  xKeepPosition = 28,  ///< also switches xPower
 
   wiperWater = 43,  ///< a WiperWater
   cappingUnlock = 44,
   cappingPump = 45,  ///< of each ink
 
-  carriageHalt = 61,
-  headsPower = 68,  ///< switching off takes 2500 ms
+  carriageHalt = 61,  ///< writes the word that tells the program of an open cover of the carriage
+  headsPower = 68,    ///< switching off takes 2500 ms
   vacuum = 69,
   widener = 70,
   extraction = 71,
@@ -149,10 +158,12 @@ enum class OutputCode : int {
   beeperOnTime = 81,   ///< ms
   beeperOffTime = 82,  ///< ms
 
-  inkSupplyPrinting = 98,
-  inkValveB = 99,               ///< of each ink: its outlet
-  positivePressureValve = 107,  ///< of each ink; opening one of the three pressure valves closes the others
-  inkValveA = 115,              ///< of each ink: its inlet
+  inkVacuumByPump = 98,
+  inkValveB = 99,  ///< of each ink: the valve at the outlet of its heads
+  /// The codes 107 to 114 switch the positive pressure valves of the eight inks. When the positive, the
+  /// negative or the atmospheric pressure valve of an ink opens, the other two close.
+  positivePressureValve = 107,
+  inkValveA = 115,              ///< of each ink: the valve at the inlet of its heads
   negativePressureValve = 123,  ///< of each ink
   atmosphericValve = 131,       ///< of each ink
   inkDisabled = 139,            ///< of each ink
@@ -160,9 +171,14 @@ enum class OutputCode : int {
   mainTankPresent = 155,        ///< of each ink
 };
 
-enum WiperWater : int { wiperWaterOff = 0, wiperWaterOnceADay = 1, wiperWaterNow = 2 };
+/// The values of OutputCode::wiperWater.
+enum WiperWater : int {
+  wiperWaterOff = 0,
+  wiperWaterOnceADay = 1,  ///< switches the water on, unless that has been done in the last 24 hours
+  wiperWaterNow = 2,
+};
 
-/// The code for one ink channel, 0 to 7: `ForInk(OutputCode::inkValveA, channel)`.
+/// Returns the code for one ink channel, 0 to 7: `ForInk(OutputCode::inkValveA, channel)`.
 template <class Code>
 requires std::same_as<Code, StatusCode> || std::same_as<Code, OutputCode>
 [[nodiscard]] constexpr Code ForInk(Code first, int channel) {

@@ -21,21 +21,27 @@ constinit plat::Shared<float> MediaCounter;
 namespace {
 
 constexpr const char* countersFile = "counters2.dat";
-constexpr std::size_t recordSize = 96;  ///< of the counters, and of each ink after them
-constexpr std::size_t inkNameSize = 32;
+/// The file begins with a record for the counters. After it comes a record for each ink. Each has 96 bytes.
+constexpr std::size_t recordSize = 96;
+constexpr std::size_t inkNameSize = 32;  ///< bytes, with the zero at the end
 
 using InkUsage = std::vector<InkUsageEntry>;
 plat::Guarded<InkUsage> inkUsage;
+/// When the previous run of the program last saved its counters, in s since 1970. 0 when that is not known.
 plat::Shared<std::int64_t> powerOffTime;
-/// The ticks up to which the power-on time is counted; none before LoadCounters. Under LockDataFiles.
+/// The moment up to which the power-on time is counted, in ticks of the clock. None until the counters are
+/// loaded. Used only under LockDataFiles.
 std::optional<std::int64_t> countedUntil;
 
+/// The content of "counters2.dat".
 struct FileContent {
   MachineCounters counters;
-  std::int64_t savedAt = 0;
+  std::int64_t savedAt = 0;  ///< s since 1970
   InkUsage inks;
 };
 
+/// Reads or writes the fields of the counters' record in their order. `fields` is a FieldReader or a
+/// FieldWriter.
 void CounterFields(auto&& fields, auto& content) {
   fields.Number(content.counters.powerCycles);
   fields.Number(content.counters.powerOnTime);
@@ -47,6 +53,7 @@ void CounterFields(auto&& fields, auto& content) {
   fields.Number(content.savedAt);
 }
 
+/// Reads or writes the fields of an ink's record in their order. `fields` is a FieldReader or a FieldWriter.
 void InkFields(auto&& fields, auto& ink) {
   fields.Text(ink.name, inkNameSize);
   fields.Number(ink.colour);
@@ -55,7 +62,11 @@ void InkFields(auto&& fields, auto& ink) {
   fields.Number(ink.inkToPrint);
 }
 
+/// Returns the content of the file, or nothing when the file is missing, damaged or from another program. The
+/// first record holds the counters, and each further record an ink. In a sound file each record ends with
+/// this program's mark.
 std::optional<FileContent> ReadContent(RecordReader file) {
+  // A file that is missing or empty has no first record, and so no mark either.
   if (file.IsTorn() || !IsMarked(file.Read(0))) return std::nullopt;
   FileContent content;
   CounterFields(FieldReader(file.Read(0)), content);
@@ -63,16 +74,19 @@ std::optional<FileContent> ReadContent(RecordReader file) {
     if (!IsMarked(file.Read(i))) return std::nullopt;
     InkUsageEntry& ink = content.inks.emplace_back();
     InkFields(FieldReader(file.Read(i)), ink);
+    // A colour or channel that this program does not know becomes 0, which stands for none. The channels
+    // count from 1 here.
     ink.colour = static_cast<std::uint8_t>(KnownInkColour(ink.colour));
     if (ink.loadedChannel > inkChannelLimit) ink.loadedChannel = 0;
   }
   return content;
 }
 
+/// Returns the bytes of the whole file.
 std::string BytesOf(const FileContent& content) {
-  FieldWriter head(recordSize);
-  CounterFields(head, content);
-  std::string bytes = head.MarkedBytes();
+  FieldWriter counters(recordSize);
+  CounterFields(counters, content);
+  std::string bytes = counters.MarkedBytes();
   for (const InkUsageEntry& ink : content.inks) {
     FieldWriter fields(recordSize);
     InkFields(fields, ink);
@@ -81,36 +95,43 @@ std::string BytesOf(const FileContent& content) {
   return bytes;
 }
 
-/// Returns when the counters were saved. Under LockDataFiles.
+/// Reads "info.dat", which identifies the machine, and the counters. Without a sound file all counters are 0.
+/// Returns when the counters were saved, in s since 1970, or 0 when that is not known. To be called under
+/// LockDataFiles.
 std::int64_t ReadFiles() {
   LoadInfo();
   std::optional<FileContent> read;
+  // When the file is damaged, the function given here returns false, and LoadDataFile renames the file.
   LoadDataFile(countersFile, [&] { return (read = ReadContent({countersFile, recordSize})).has_value(); });
   const FileContent content = read.value_or(FileContent());
   Counters.set(content.counters);
   inkUsage.set(content.inks);
+  // SaveCounters later adds the time since this moment to the power-on time.
   countedUntil = plat::ticks();
   return content.savedAt;
 }
 
-/// A count stops at its largest value.
+/// Adds `more` to a count, which stops at the largest value of its type.
 void Add(std::int32_t& count, std::int64_t more) {
   count = plat::clamp_to_integer<std::int32_t>(static_cast<double>(count + more));
 }
 
-/// The ink of a channel in use, with nothing used yet.
+/// Returns a new entry for the ink of a channel, with all amounts 0. Returns nothing when the channel is not
+/// in use.
 std::optional<InkUsageEntry> InkOf(int channel) {
   if (!InkChannelInUse(channel)) return std::nullopt;
   return InkUsageEntry{.name = std::string(plat::cut(InkChannelWaveform[channel].get(), inkNameSize - 1)),
                        .colour = InkChannelColour[channel]};
 }
 
+/// Returns the entry for the same ink as `ink`, or null.
 InkUsageEntry* Find(InkUsage& usage, const InkUsageEntry& ink) {
   const auto entry = std::ranges::find_if(
       usage, [&](const InkUsageEntry& one) { return one.name == ink.name && one.colour == ink.colour; });
   return entry != usage.end() ? &*entry : nullptr;
 }
 
+/// Calls `use` with the entry for the ink of a channel, if there is one. The table is locked meanwhile.
 void WithEntryOf(int channel, const auto& use) {
   const auto ink = InkOf(channel);
   if (!ink) return;
@@ -145,7 +166,8 @@ bool IsCountersFile(std::string_view content) {
 bool SaveCounters() {
   if (!CountersAreLoaded()) return false;
   return SaveDataFile(countersFile, [] {
-    // The part of a second that is left counts at the next save.
+    // Only whole seconds are counted now. The rest of a second counts at the next save. If the file can't be
+    // written now, the next attempt counts no second twice, because `countedUntil` has moved on.
     const std::int64_t seconds =
         std::max<std::int64_t>(plat::ticks() - *countedUntil, 0) / plat::ticks_per_second;
     *countedUntil += seconds * plat::ticks_per_second;
@@ -161,7 +183,7 @@ std::int64_t PowerOffTime() {
 double InkPerCleaning(int kind) {
   static constexpr ParmHandle usage[cleaningKindCount] = {
       "InkSupply.Cleaning.SoftCleanInkUsage",
-      "InkSupply.Cleaning.CleanigInkUsage",
+      "InkSupply.Cleaning.CleanigInkUsage",  // the parameter's name is really spelt like this
       "InkSupply.Cleaning.StrongPurgeInkUsage",
   };
   return kind >= 0 && kind < cleaningKindCount ? Parm(usage[kind]).GetDouble() : 0;
@@ -194,6 +216,7 @@ void CountInkPrinted(int channel, double millilitres) {
 }
 
 void MarkLoadedInks() {
+  // The inks are read before the table is locked, because to read them takes other locks.
   std::array<std::optional<InkUsageEntry>, inkChannelLimit> loaded;
   for (int channel = 0; channel < inkChannelLimit; ++channel) loaded[channel] = InkOf(channel);
 
@@ -203,9 +226,12 @@ void MarkLoadedInks() {
       if (!loaded[channel]) continue;
       InkUsageEntry* entry = Find(usage, *loaded[channel]);
       if (!entry) entry = &usage.emplace_back(*loaded[channel]);
+      // Channels with the same ink share an entry, which names the first of them, counted from 1.
       if (entry->loadedChannel == 0) entry->loadedChannel = static_cast<std::uint8_t>(channel + 1);
     }
-    // Such as those that the operator passed on the way to the right waveform and colour.
+    // Inks that are neither loaded nor were ever used are dropped. The operator may have chosen such an ink
+    // only for a moment: when he changes the waveform and then the colour, the new waveform first has the old
+    // colour.
     std::erase_if(usage, [](const InkUsageEntry& entry) {
       return entry.loadedChannel == 0 && entry.inkToPrint == 0 &&
              entry.cleanings == InkUsageEntry().cleanings;

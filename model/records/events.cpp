@@ -12,6 +12,8 @@
 
 namespace {
 
+// These functions return the notes of an event. Those that are not about one ink ignore the channel.
+
 std::string InkNotes(int channel) {
   if (channel < 0 || channel >= inkChannelLimit) return "";
   return fmt::format("Ink {}: {}", channel + 1, InkColourName(InkChannelColour[channel]));
@@ -25,12 +27,14 @@ std::string JobNotes(int) {
   return CurrentJobRecord.with([](const PrintJobRecord& job) { return job.name; });
 }
 
+/// When AddEvent writes an event: only while the settings have the event log switched on, or always.
 enum Written { withLogOn, always };
 
+/// What AddEvent writes for an event.
 struct EventRow {
   EventCode code;
   const char* text;
-  std::string (*notes)(int row) = nullptr;
+  std::string (*notes)(int channel) = nullptr;  ///< null for an event without notes
   Written written = withLogOn;
 };
 
@@ -57,18 +61,23 @@ constexpr EventRow eventRows[] = {
     {eventCleaningPage, "Cleaning opened"},
 };
 
+/// Returns the row of an event, or null for a code that the table does not have.
 const EventRow* RowOf(int code) {
   const auto row = std::ranges::find(eventRows, code, [](const EventRow& one) -> int { return one.code; });
   return row != std::end(eventRows) ? row : nullptr;
 }
 
+/// Returns the byte that the log stores for a code. The codes of the pages do not fit into a byte, so they
+/// are moved to 152 and the numbers after it.
 std::uint8_t StoredCode(int code) {
   constexpr int firstPageCode = 152;
   return static_cast<std::uint8_t>(code >= eventInformationPage ? code - eventInformationPage + firstPageCode
                                                                 : code);
 }
 
-/// Counts the record for the open entry of the job list, and returns its index.
+/// Counts a new event for the present job or the present idle time in the job list. `index` is the index of
+/// the event's record in the log, and is returned again. With -1 no record was written, so nothing is
+/// counted.
 int Counted(int index) {
   if (index >= 0) CountJobEvent(index);
   return index;
@@ -84,16 +93,16 @@ int AppendEvent(const EventLogRecord& record, std::int64_t startTime) {
   return Counted(EventList::AppendLog(record, startTime));
 }
 
-EventLogRecord DescribeEvent(int code, int row) {
+EventLogRecord DescribeEvent(int code, int channel) {
   const EventRow* const known = RowOf(code);
   return {.position = MediaCounter,
           .code = StoredCode(code),
           .description = known ? known->text : fmt::format("Event {}", code),
-          .notes = known && known->notes ? known->notes(row) : ""};
+          .notes = known && known->notes ? known->notes(channel) : ""};
 }
 
-int AddEvent(int code, int row) {
+int AddEvent(int code, int channel) {
   const EventRow* const known = RowOf(code);
   const bool wanted = (known && known->written == always) || Parm("Settings.EventLog.EnableLog").IsOn();
-  return wanted ? AppendEvent(DescribeEvent(code, row)) : -1;
+  return wanted ? AppendEvent(DescribeEvent(code, channel)) : -1;
 }

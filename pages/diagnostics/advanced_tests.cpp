@@ -15,7 +15,7 @@ namespace {
 constexpr std::uint32_t service = UI_LEVEL(levelAdministrator), serviceButton = UI_BUTTON | service;
 constexpr std::uint32_t number = UI_EDIT | UI_RIGHT, list = UI_EDIT | UI_LEFT;
 
-/// The button that prints a test pattern, with its place on the page in cells.
+/// A button that prints a test pattern, and the place of this button on the page, in cells.
 struct Pattern {
   ControlId id;
   const char* caption;
@@ -56,7 +56,8 @@ void AddPatterns(PageBuilder& page) {
   page.Add(ID_TESTDRAW_ALL_LEVELS, "All levels test draw", UI_BUTTON, at(6, 4.75));
   page.Add(ID_TESTDRAW, "Test draw", UI_BUTTON, at(6, 5.5));
   for (const auto& [id, caption, x, y] : servicePatterns) page.Add(id, caption, serviceButton, at(x, y));
-  // The VXK family has a check of the carriage's two encoders, where the other models have a test print.
+  // On the VXK family this place has the button for the check of the carriage's two encoders. On all other
+  // models it has the button for the test print "Grid".
   if (ModelIs(models::vxkFamily)) {
     page.Add(ID_X_DUAL_ENC_CHECK, "Dual X encoder check", serviceButton | lampBlue, at(3, 7));
   } else {
@@ -74,22 +75,28 @@ void AddPatterns(PageBuilder& page) {
 }  // namespace
 
 void UI_PAGE_AdvancedTests::Declare(PageBuilder& page) {
+  // The page also gets the menu of the maintenance pages. The id is that of the menu's button for this page,
+  // which is shown as selected.
   page.Embed("MenuParms", ID_ADVANCEDTEST);
   AddSettings(page);
   AddPatterns(page);
-  EfwPanelApi::AddJogButtons(page, 5.5, 6.75, 0.75, true);
+  constexpr bool withFeed = true;  // the jog cross also has the buttons that start and stop the media feed
+  EfwPanelApi::AddJogButtons(page, 5.5, 6.75, 0.75, withFeed);
 }
 
+/// Brings the buttons "1" to "8" up to date, which choose the inks that take part in a test print. Also hides
+/// the button "Bitmap" from everybody but developers.
 void UI_PAGE_AdvancedTests::OnEnter() {
   for (int channel = 0; channel < inkChannelLimit; ++channel) {
     const bool isInUse = InkChannelInUse(channel);
-    // An ink that the machine does not use can't be chosen, and an earlier choice of it ends here.
+    // The operator can't choose an ink that the machine does not use. If such an ink was chosen before, its
+    // choice ends here.
     if (!isInUse) Parm("Color%dTestPrint", channel).SetInt(0);
     TWFwidget& button = GetWidget(ID_TESTCOLOR1[channel]);
     button.RefreshValue();
     button.Enable(isInUse);
     button.SetIcon(EfwPanelApi::InkDropPicture(InkChannelColour[channel], EfwPanelApi::DropSize::small),
-                   false);
+                   /*blink=*/false);
   }
   Show(UserLevel() >= levelDeveloper, {ID_TEST_BITMAP});
 }
@@ -98,16 +105,22 @@ void UI_PAGE_AdvancedTests::Refresh(bool /*timerTick*/) {
   const bool areCoversClosed = CTRL_GetStatusBits({StatusCode::carriageHalt, StatusCode::mediaHalt}) == 0;
   const bool mayPrint = areCoversClosed && HeadsAreReady();
   for (const Pattern& pattern : servicePatterns) Enable(mayPrint, {pattern.id});
+  // The check of the carriage's encoders prints nothing. But the head controllers read the encoders for this
+  // check, so the heads have to be ready as well.
   Enable(mayPrint, {ID_X_DUAL_ENC_CHECK, ID_TEST_GRID, ID_TEST_BITMAP, ID_FEEDING_STEP_TEST});
-  // "Full density" is offered even when the heads are off or have failed, but not while they are starting.
+  // "Full density" is offered in every state of the heads, except while they start. So it can also be tried
+  // in a program that was started with "-no_heads", where jobs run without printing. When the heads are off
+  // or have failed, job control refuses the print.
   Enable(areCoversClosed && HeadsInitState != HeadsStateCode::initializing, {ID_FULLDENSITY});
   // A developer may start the two kinds of "Test draw" whatever state the heads are in.
   Enable(UserLevel() >= levelDeveloper ? areCoversClosed : mayPrint, {ID_TESTDRAW_ALL_LEVELS, ID_TESTDRAW});
+  // Only the VXK family has this button. On all other models the call does nothing.
   GetWidget(ID_X_DUAL_ENC_CHECK).SetState(DualXCheckRunning != 0);
 }
 
 bool UI_PAGE_AdvancedTests::OnCommand(const TWFcommand& command) {
-  // The main panel starts all other test prints, each by the id of its button.
+  // The page itself starts the test print "Feeding cross". The main panel starts all others, each by the id
+  // of its button.
   const CommandTable table = {
       {ID_FEEDING_COMP_TEST, atOnce, DrawTest},
       {ID_FULLDENSITY_PRINTMODE, atOnce, TakeTestPrintMode},

@@ -22,15 +22,19 @@ constexpr std::uint32_t adjust = UI_BUTTON | UI_LEVEL(levelAdministrator);
 constexpr std::uint32_t service = UI_BUTTON | UI_LEVEL(levelTWAdministrator);
 constexpr std::uint32_t overwrite = service | UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR;
 
-/// A button in the row of an axis.
+/// A button of the page. The page has a row of buttons for each motor, for each sensor, and for both motors
+/// together.
 struct Button {
   PageFace face;
   std::uint32_t style;
   /// The technician's command that the button gives the driver (see DualZaxis). Null for a button that jogs.
   const char* key = nullptr;
-  bool moves = false;  ///< true when this command turns the motor
+  /// True when this command turns the motor. The commands of the buttons "Home" do not: with them a motor
+  /// only takes over the position that a sensor shows.
+  bool moves = false;
 };
-// The two buttons that jog a single motor for as long as they are held.
+// The two buttons that jog a single motor for as long as they are held. Their ids also have names, such as
+// ID_M1_UP for the way up of motor 1.
 constexpr Button up = {Icon("Icon_Heads_up"), service | UI_MOMENTARY};
 constexpr Button down = {Icon("Icon_Heads_down"), service | UI_MOMENTARY};
 
@@ -95,7 +99,8 @@ constexpr ControlId ButtonId(int row, int column) {
 CommandRow JogRow(ControlId id, DualZaxis::Axis motor, TWFdirection direction) {
   return {id, TWFwork::held, [=](CommandCall call) {
             TWFlogger::Printf(MainAppLog(), "%s=%d", std::string(id.name).c_str(), call.pressed);
-            // The motor may have to wait before it turns. Meanwhile the operator can let go of the button.
+            // The program may have to wait for the drive before the motor turns. If the operator lets go of
+            // the button meanwhile, `revocable` notices that, and the jog does not begin.
             std::optional<TWFrevocable> revocable;
             if (call.pressed) revocable.emplace();
             CTRL_JogHeightMotor(motor, call.pressed, direction);
@@ -117,14 +122,16 @@ void UI_PAGE_AdvancedZdiag::Declare(PageBuilder& page) {
     const DriveState state =
         AddDriveHeader(page, row.name, z.Sibling(row.axis), {driveRowLeft, y, 6, driveButtonSize});
     declaredCodes_.push_back(state.code);
-    // The position stands at the left end of the frame, and the buttons follow it.
+    // AddDriveHeader has drawn a frame around the row. The position stands at the frame's left end, and the
+    // buttons follow it.
     page.Add(PositionId(i), "Position", UI_EDIT | UI_SMALL | UI_RIGHT | UI_LEVEL(levelTWAdministrator),
              {driveRowLeft, y, driveButtonSize, driveButtonSize});
+    // Motors have their buttons only while they are ready. A sensor always has them.
     if (!state.isReady && !row.IsEncoder()) continue;
     for (int column = 0; const Button& button : row.buttons) {
       // The buttons that jog have only a picture, so they are narrower than the others.
-      page.AddCopy(ButtonId(i, column++), button.face, button.style,
-                   {afterLast, y, button.key ? 1.3125 : 0.7, driveButtonSize});
+      page.AddWithPlainName(ButtonId(i, column++), button.face, button.style,
+                            {afterLast, y, button.key ? 1.3125 : 0.7, driveButtonSize});
     }
   }
   page.Add(ID_BACK, Icon("Icon_Back"), UI_BUTTON, {0, 9, 1, 1});
@@ -132,15 +139,16 @@ void UI_PAGE_AdvancedZdiag::Declare(PageBuilder& page) {
 
 void UI_PAGE_AdvancedZdiag::Refresh(bool /*timerTick*/) {
   const AxisView z = ThePlotter->ZAxis.View();
-  // While machine control is only simulated, every axis was declared as ready. To compare that with the real
-  // states would build the page anew again and again.
+  // While machine control is only simulated, Declare has noted every axis as ready. The axes' real states
+  // can differ from that, and a comparison would then build the page anew at each refresh.
   if (!z || ControlSimulation) return;
   for (int i = 0; i < std::ssize(declaredCodes_); ++i) {
     const Row& row = rows[i];
     const AxisView axis = z.Sibling(row.axis);
     if (axis.StatusText().code != declaredCodes_[i]) return Redisplay();
     GetWidget(PositionId(i)).ShowText(std::to_string(axis->position));
-    // The button "Home" shows whether the axis has its reference.
+    // The button "Home" shows whether the axis has its reference. An axis that is not ready has no such
+    // button, and the call then does nothing.
     if (!row.IsEncoder()) GetWidget(ButtonId(i, 0)).SetState(axis->refDone);
   }
   // A single motor can be jogged only while the service button on the machine is pressed.
@@ -149,8 +157,8 @@ void UI_PAGE_AdvancedZdiag::Refresh(bool /*timerTick*/) {
 
 bool UI_PAGE_AdvancedZdiag::OnCommand(const TWFcommand& command) {
   // The position field of the first row has the same id as ID_LEAVE_MEDIA_PAGE. While this page is shown, the
-  // id means a touch of that field. The main panel must not get it, because the panel would show another
-  // page.
+  // id means a touch of that field, and the command counts as answered. Otherwise the main panel would get
+  // the command, and show another page.
   if (command.id == PositionId(0)) return IsShown();
   const CommandTable table = {
       {ID_BACK, atOnce, [] { ThePanel->ShowPage("Diagnostics"); }},
@@ -169,12 +177,15 @@ bool UI_PAGE_AdvancedZdiag::OnOtherCommand(const TWFcommand& command) {
   const int column = command.id - ButtonId(row, 0);
   if (column < 0 || column >= std::ssize(rows[row].buttons)) return false;
   const Button& button = rows[row].buttons[column];
-  // A button that jogs has its row in OnCommand. A button that was not declared, because its motor is not
-  // ready, does nothing. Only the GUI thread looks for the button, because it can declare the page's controls
-  // anew while the command thread works.
+  // The buttons that jog are answered by the table in OnCommand. A button that the page does not have now,
+  // because its motor is not ready, does nothing.
+  //
+  // The command is offered first on the GUI thread, and then once more on the command thread, which carries
+  // the command out. The command thread does not ask HasControl, because the GUI thread may declare the
+  // page's controls anew meanwhile.
   if (!button.key || (!command.IsOnCommandThread() && !HasControl(command.id))) return false;
 
-  // In the log the rows count from 0, and the buttons from 2.
+  // The log has numbers of its own: 0 for the first row, and 2 for the first button of each row.
   TWFlogger::Printf(MainAppLog(), "l=%d, b=%d", row, column + 2);
   return UI_CarryOut(command, takesTime, [&button, motor = rows[row].axis] {
     CTRL_SetUpHeight(button.key, motor, button.moves);

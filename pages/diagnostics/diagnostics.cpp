@@ -15,7 +15,7 @@
 namespace {
 
 /// Returns a bit for each drive that is ready. The washer's drive is not among them, because there is no
-/// status code for it.
+/// status code for it. The page follows that drive by `washerWatch_`.
 std::uint32_t ReadyDrives() {
   using enum StatusCode;
   return CTRL_GetStatusBits({xReady, yReady, zReady, winderReady, unwinderReady, wiperReady, feederReady,
@@ -31,17 +31,21 @@ void AddJogCross(PageBuilder& page) {
   if (ModelIs(models::withLegacyCapping) || UserLevel() > levelPowerUser) {
     page.Add(ID_HEADS_DOWN, Icon("Icon_Heads_down"), held, {x, 9, size, size});
   }
-  EfwPanelApi::AddJogButtons(page, x, y, size, false);
+  constexpr bool withFeed = false;  // the cross has no buttons that start and stop the media feed
+  EfwPanelApi::AddJogButtons(page, x, y, size, withFeed);
 }
 
 }  // namespace
 
 void UI_PAGE_Diagnostics::Declare(PageBuilder& page) {
+  // The page's buttons depend on these values. When one of them changes, Refresh has the page built anew.
   declaredReadiness_ = ReadyDrives();
   washerWatch_.Clear();
   watchedWasher_ = ThePlotter->WasherDrv.View();
   if (watchedWasher_) washerWatch_.Set({&watchedWasher_->ready, &Plotter.washer.WasherInInput});
 
+  // The page also gets the menu of the maintenance pages. The id is that of the menu's button for this page,
+  // which is shown as selected.
   page.Embed("MenuParms", ID_DEBUG);
   AddUnitRows(page);
   AddJogCross(page);
@@ -51,11 +55,11 @@ void UI_PAGE_Diagnostics::Declare(PageBuilder& page) {
 }
 
 void UI_PAGE_Diagnostics::Refresh(bool /*timerTick*/) {
-  // The arrow up feeds the media backwards. It is hidden while the machine puts glue on the belt.
+  // The arrow up feeds the media backwards, which the page does not offer while glue is put on the belt.
   Show(GlueApplicationMode == 0, {ID_UP});
   if (ReadyDrives() != declaredReadiness_ || washerWatch_.Changed()) return Redisplay();
 
-  ShowStatus(CTRL_GetStatus);
+  ShowStatus(CTRL_GetStatus);  // lights the buttons and lamps that show a status of the machine
   inputs_.Refresh(*this);
   ShowPower();
   ShowPositions();
@@ -66,11 +70,11 @@ void UI_PAGE_Diagnostics::Refresh(bool /*timerTick*/) {
 void UI_PAGE_Diagnostics::ShowPower() {
   const auto show = [this](int id, StatusCode power, StatusCode keepsPosition) {
     GetWidget(id).SetStateEx(CTRL_GetStatus(power), CTRL_GetStatus(keepsPosition) ? lampGreen : lampYellow,
-                             false);
+                             /*blink=*/false);
   };
   show(ID_DEBUG_X_ENABLE, StatusCode::xPower, StatusCode::xKeepPosition);
   show(ID_DEBUG_Y_ENABLE, StatusCode::yPower, StatusCode::yKeepPosition);
-  GetWidget(ID_DEBUG_Z_ENABLE).SetStateEx(CTRL_GetStatus(StatusCode::zPower), lampGreen, false);
+  GetWidget(ID_DEBUG_Z_ENABLE).SetStateEx(CTRL_GetStatus(StatusCode::zPower), lampGreen, /*blink=*/false);
 }
 
 void UI_PAGE_Diagnostics::ShowPositions() {
@@ -100,7 +104,7 @@ void UI_PAGE_Diagnostics::ShowDurability() {
   button.ShowText(
       runs ? fmt::format("{:04} {:+3}", plotter.ZDurabilityCycles.load(), plotter.ZDurabilityDeviation.load())
            : durabilityCaption);
-  button.SetStateEx(runs, runs && plotter.ZDurabilityError ? lampRed : lampGreen, false);
+  button.SetStateEx(runs, runs && plotter.ZDurabilityError ? lampRed : lampGreen, /*blink=*/false);
 }
 
 void UI_PAGE_Diagnostics::ShowWasher() {
@@ -116,6 +120,6 @@ void UI_PAGE_Diagnostics::ShowWasher() {
       {ID_DEBUG_WASHER_UP, &washer.WasherUpInput},
   };
   for (const auto& [id, flag] : lamps) GetWidget(id).SetState(*flag);
-  // The washer can be raised only while its drawer is in position.
+  // The button "Raise" raises and lowers the washer, and works only while the washer's drawer is pushed in.
   Enable(washer.WasherInInput != 0, {ID_DEBUG_WASHER_TOGGLE});
 }

@@ -29,7 +29,8 @@ void Toggle(TWFflag& flag) {
   flag = flag == 0;
 }
 
-/// Switches an output on when it is off, and off when it is on. `status` tells which of both it is.
+/// Switches an output on when it is off, and off when it is on. `status` is the code of the status that tells
+/// whether the output is on.
 void Toggle(OutputCode output, StatusCode status) {
   CTRL_SetOutput(output, CTRL_GetStatus(status) == 0);
 }
@@ -43,7 +44,8 @@ void ResetAxis(OutputCode resetFault) {
   CTRL_SetOutput(resetFault, 1);
 }
 
-/// The codes that tell and switch the power of an axis.
+/// The codes of one axis for StepPower: two status codes, which tell whether the axis has power and keeps its
+/// position, and two output codes, which switch both.
 struct AxisPower {
   StatusCode hasPower, keepsPosition;
   OutputCode power, keepPosition;
@@ -58,7 +60,8 @@ constexpr AxisPower yPower = {StatusCode::yPower, StatusCode::yKeepPosition, Out
 /// step is missing there.
 void StepPower(const AxisPower& axis) {
   if (CTRL_GetStatus(axis.hasPower) == 0) {
-    // An error may have stopped a drive of a legacy machine, so these drives are reset first.
+    // An error may have stopped a drive of a legacy machine. So all drives of such a machine are reset first.
+    // On other machines this output does nothing.
     CTRL_SetOutput(OutputCode::resetLegacyDrives, 1);
     CTRL_SetOutput(axis.power, 1);
   } else if (CTRL_GetStatus(axis.keepsPosition) == 0) {
@@ -76,11 +79,13 @@ void ToggleZPower() {
   Toggle(OutputCode::zPower, StatusCode::zPower);
 }
 
+/// Homes the carriage, and then tells the heads' controllers where the carriage is.
 void HomeCarriage() {
-  constexpr int settleMs = 500;
+  constexpr int settleMs = 500;  // the carriage rests so long before its position is read
   if (!CTRL_Execute(CMD_X_HOME | commandWait, forced)) return;
   CTRL_Delay(settleMs);
-  // The heads' controllers count the carriage's way by themselves, so they have to know where it stands now.
+  // The homing has set the carriage's position anew. The heads' controllers count the carriage's way by
+  // themselves, so they have to be told the new position, from which they count on.
   CTRL_UpdateEncoders();
   HEAD_ResetEncoder(Plotter.XEncoderPosition);
 }
@@ -90,19 +95,21 @@ void MoveCarriage(std::int32_t position) {
   CTRL_Execute(CMD_X_POSITION | commandWait, position, moveAbsolute, XJogSpeed());
 }
 
-/// Moves the carriage to the place that the operator has chosen.
+/// Moves the carriage to the place that the operator has chosen in the list that the button "Move To" opens.
 void MoveCarriageToChoice() {
-  // The first choices are these places. After them comes a choice for each ink, which takes the ink's heads
-  // over the wiper.
+  // The first choices stand for these places. Each further choice stands for an ink, and takes the heads of
+  // this ink over the wiper.
   constexpr ParmHandle places[] = {"Motion.Carriage.MaintenancePosition", "Motion.Carriage.PrintingPosition",
                                    "Motion.Carriage.CappingPosition"};
   const int choice = Parm("XTarget").GetInt();
   const int colour = choice - static_cast<int>(std::size(places));  // below 0 for one of these places
-  // "WipingPosition" is the place for the heads of the first ink. The other heads have an offset to them.
+  // At "WipingPosition" the heads of the first ink are over the wiper. HeadOffset tells where the heads of an
+  // ink stand on the carriage, in mm. So for another ink the target differs by the difference of the two
+  // offsets.
   MoveCarriage(colour < 0 ? Parm(places[choice]).GetInt()
                           : Parm("Motion.Carriage.WipingPosition").GetInt() - XCounts(HeadOffset(0)) +
                                 XCounts(HeadOffset(colour)));
-  Redisplay();
+  Redisplay();  // also refreshes the page, which then shows the new position at once
 }
 
 /// Shows the page of the two motors that a Corvina has for the height of its heads.
@@ -123,27 +130,28 @@ void JogWiper(CommandCall call) {
   if (!call.pressed) {
     CTRL_Execute(CMD_WIPER_JOG, false);
   } else {
-    // The command may have to wait before it begins. Meanwhile the operator can let go of the button.
+    // The command may have to wait before the wiper turns. If the operator lets go of the button meanwhile,
+    // this object notices that, and the jog does not begin.
     const TWFrevocable revocable;
     CTRL_Execute(CMD_WIPER_JOG, true);
   }
 }
 
-/// Moves the wiper to `target` and waits until it is there. Returns false when that has failed, and for the
-/// target wiperTwiceDown, which is not offered here.
+/// Moves the wiper to `target`, which is a WiperTarget, and waits until it is there. Returns false when that
+/// has failed. Also returns false for wiperTwiceDown, because this page does not offer that target.
 bool MoveWiper(int target) {
   return target <= wiperEnd && CTRL_Execute(CMD_WIPER_MOVETO | commandWait, target);
 }
 
-/// Has the wiper wipe once, at the place where the carriage stands. The command gets the carriage's present
-/// position as an argument, but does not use it.
+/// Has the wiper wipe once, at the place where the carriage stands. CMD_WIPING takes no arguments, so the
+/// position that the command gets here changes nothing.
 void Wipe() {
   CTRL_UpdateEncoders();
   CTRL_Execute(CMD_WIPING | commandWait, Plotter.XEncoderPosition.load());
 }
 
-/// Measures the wiper's way from its start to its end, and then takes the wiper down. Returns the time in ms,
-/// or nothing when a move has failed.
+/// Measures how long the wiper takes from its start to its end, and then takes the wiper down. Returns the
+/// time in ms, or nothing when a move has failed.
 std::optional<std::int64_t> TimeWiperStroke() {
   if (!MoveWiper(wiperStart)) return std::nullopt;
   const std::int64_t start = plat::ticks_ms();
@@ -158,20 +166,23 @@ void ToggleWasher() {
   if (Plotter.washer.WasherInInput != 0) Toggle(Plotter.washer.WasherRaiseOutput);
 }
 
-/// Unlocks the washer's blade, and turns it up or down.
+/// Unlocks the washer's blade, and turns it up or down. Afterwards the blade stays unlocked. The washer's
+/// driver locks it when it has next brought the blade up, or when the machine restarts.
 void RotateBlade() {
   Plotter.washer.bladeUnlock = 1;
   Toggle(Plotter.washer.BladeRotateOutput);
 }
 
-/// Switches the water for the wiper on or off, as the button says.
+/// Switches the water for the wiper on or off. The touch of the button has already set the parameter
+/// "CappingWater" to what the operator wants. `wiperWaterNow` asks for the water even when that was already
+/// done in the last 24 hours.
 void SwitchCappingWater() {
   CTRL_SetOutput(OutputCode::wiperWater, Parm("CappingWater").IsOn() ? wiperWaterNow : wiperWaterOff);
 }
 
 void SetCapping(CappingTarget target) {
   CTRL_SetCapping(target);
-  Redisplay();
+  Redisplay();  // also refreshes the page, which then shows at once where the capping is
 }
 
 // Rolls and signals.
@@ -212,8 +223,9 @@ void Beep(CommandCall call) {
 
 void UI_PAGE_Diagnostics::ToggleDurability() {
   const bool begins = ThePlotter->ZDurabilityRun == 0;
-  // The test is a long function. Before it begins, all other long functions have to end. The test does not
-  // begin when a stop has come meanwhile, or an error is pending.
+  // The test is a task on the automation cycle, which moves the heads up and down while `ZDurabilityRun` is
+  // set. The test counts as a long function. So all other long functions have to end before it begins. The
+  // test does not begin when a stop has come meanwhile, or an error is pending.
   ThePlotter->ZDurabilityRun = begins && CTRL_EndLongFunctions();
   ThePlotter->ZDurabilityError = 0;
   ShowDurability();
@@ -232,7 +244,7 @@ void UI_PAGE_Diagnostics::CheckWiperSpeed() {
   // The button shows the time and not the speed: a slower wiper has a higher number.
   const double ratio = static_cast<double>(*duration) / nominalMs;
   button.ShowText(fmt::format("Speed: {:.3f}", ratio));
-  button.SetStateEx(1, ratio < least ? lampRed : ratio > most ? lampBlue : lampGreen, false);
+  button.SetStateEx(1, ratio < least ? lampRed : ratio > most ? lampBlue : lampGreen, /*blink=*/false);
 }
 
 bool UI_PAGE_Diagnostics::OnCommand(const TWFcommand& command) {
@@ -271,13 +283,15 @@ bool UI_PAGE_Diagnostics::OnCommand(const TWFcommand& command) {
 
       {ID_DEBUG_CAPPING_WATER, atOnce, SwitchCappingWater},
       {ID_DEBUG_CAPPING_DOWN, takesTime, [] { SetCapping(cappingOpen); }},
+      // This button closes the capping without the usual check that the carriage stands still at the capping.
       {ID_DEBUG_CAPPING_UP, takesTime, [] { SetCapping(cappingCloseUnchecked); }},
       {ID_DEBUG_CAPPING_LOCK, atOnce, [] { Toggle(OutputCode::cappingUnlock, StatusCode::cappingUnlock); }},
 
-      // A moving roll without a drive of its own can't be sent to a position. The first row then answers the
-      // touch, and nothing happens.
+      // These two rows answer the field with the position of the moving roll. A roll without a drive of its
+      // own can't be sent to a position, so the first row then ends the command. For all other rolls the
+      // first row passes the command on to the second one, which moves the roll.
       {ID_DEBUG_S_ENCODER, atOnce,
-       [&] { return plotter.PressureRollDrv.IsSet() ? CommandAnswer::notMine : CommandAnswer::done; }},
+       [&] { return plotter.PressureRollDrv.IsSet() ? CommandAnswer::goesOn : CommandAnswer::done; }},
       {ID_DEBUG_S_ENCODER, takesTime, [] { CTRL_MoveMovingRoll(Parm("PressureRollPosition").GetInt()); }},
       {ID_DEBUG_S_HOME, takesTime, CTRL_HomeMovingRoll},
       // This request has the legacy motion unit home the moving roll.
@@ -303,6 +317,7 @@ bool UI_PAGE_Diagnostics::OnCommand(const TWFcommand& command) {
       {ID_BEEP, held, Beep},
       {ID_REDFLAG, atOnce, [] { CTRL_SetOutput(OutputCode::redLamp, Parm("RedBeacon").GetInt()); }},
       {ID_YELLOWFLAG, atOnce, [] { CTRL_SetOutput(OutputCode::yellowLamp, Parm("YellowBeacon").GetInt()); }},
+      // When the panel is closed, the program ends.
       {ID_EXIT_TO_SHELL, atOnce, [] { ThePanel->EndModal(TWFpanelApi::closed); }},
   };
   return RunCommand(command, table);

@@ -17,11 +17,12 @@ namespace {
 using namespace models;
 using enum StatusCode;
 
-/// What the caption of a lamp tells of a sensor.
+/// How the caption of a lamp shows what a sensor reads.
 struct Reading {
   const char* format;  ///< the caption, as fmt::format takes it, with a place for the sensor's value
   double (*read)();    ///< returns the sensor's value
-  /// The models on which the caption tells the value. On others it stays as it was declared.
+  /// The models on which the caption shows the value. On all other models the caption stays as it was
+  /// declared.
   ModelSet models = anyModel;
   /// True when the value is the diameter of a roll. The lamp then warns of a roll that is nearly empty.
   bool isDiameter = false;
@@ -73,8 +74,8 @@ constexpr Option drivenExtWinder = {"Options.ExternalWinderType", 2};
 }  // namespace
 
 struct DiagnosticsInputs::Input {
-  /// The caption with which the lamp is declared. A lamp with a reading gets a new caption at each refresh,
-  /// but keeps the width that this caption needs.
+  /// The caption with which the lamp is declared, and which decides how wide the lamp is. A lamp with a
+  /// reading may get a new caption at each refresh, but keeps its width.
   const char* caption;
   PageLamp colour;
   ModelSet models;                   ///< the models that have this input
@@ -132,23 +133,25 @@ void DiagnosticsInputs::Declare(PageBuilder& page) {
     lines_.push_back(&input);
   }
 
-  // These are places in pixels. When a machine has many inputs, their lines stand closer together, so that
-  // all of them fit into the frame.
+  // `top` and `lowest` are the places of the first line and of the last possible one, in pixels. When a
+  // machine has many inputs, their lines stand closer together, so that all of them fit into the frame.
   constexpr int top = 30, usualStep = 17, lowest = 278;
   const int count = static_cast<int>(lines_.size());
   const int step = std::min(usualStep, (lowest - top) / std::max(count - 1, 1));
-  // Layout files find the lamps by the name "ID_LED1+line". The picture "[17,17]" has no effect on a lamp.
+  // The lamps stand near the right edge of the panel, each with its caption at its left. Layout files find
+  // them by the name "ID_LED1+line". All pages declare their lamps with the picture "[17,17]". That has no
+  // effect, because a lamp always shows pictures of its own.
   for (int line = 0; const Input* input : lines_) {
-    const auto lamp = page.AddCopy(ID_LED1[line].Named("ID_LED1+line"), {input->caption, "[17,17]"},
-                                   UI_LED | UI_RIGHT | UI_FONT_TINY | input->colour,
-                                   {Pixels(UI_GetScreenWidth() - 35), Pixels(top + step * line)});
-    if (input->status) lamp.Shows(*input->status);
+    const auto lamp = page.AddWithPlainName(ID_LED1[line].Named("ID_LED1+line"), {input->caption, "[17,17]"},
+                                            UI_LED | UI_RIGHT | UI_FONT_TINY | input->colour,
+                                            {Pixels(UI_GetScreenWidth() - 35), Pixels(top + step * line)});
+    if (input->status) lamp.ShowsStatus(*input->status);
     ++line;
   }
 }
 
 void DiagnosticsInputs::Refresh(TWFpage& page) const {
-  constexpr double nearlyEmpty = 50;  // mm
+  constexpr double nearlyEmpty = 50;  // the diameter of a roll in mm, below which its lamp warns
   for (int line = 0; const Input* input : lines_) {
     TWFwidget& lamp = page.GetWidget(ID_LED1[line++]);
     bool warns = false;
@@ -157,7 +160,8 @@ void DiagnosticsInputs::Refresh(TWFpage& page) const {
       lamp.ShowText(fmt::format(fmt::runtime(reading->format), value));
       warns = reading->isDiameter && value < nearlyEmpty;
     }
-    // A lamp without a status is lit only as a warning.
-    if (!input->status) lamp.SetStateEx(warns, lampRed, false);
+    // A lamp that shows no status is lit only to warn of a roll that is nearly empty. It is then red, also
+    // when it was declared in another colour.
+    if (!input->status) lamp.SetStateEx(warns, lampRed, /*blink=*/false);
   }
 }

@@ -21,8 +21,8 @@ using Status = TWFdrv::Status;
 
 constexpr ModelSet corvina = {Corvina};
 
-// A Condition decides whether a row has a control, by the state of the row's drive. "Editing" means that the
-// layout editor shows all controls.
+// A Condition decides by the state of a row's drive whether the row has a control. Those with "OrEditing" in
+// their name are also true while the layout editor shows all controls of the page.
 using Condition = bool (*)(DriveState);
 constexpr Condition always = [](DriveState) { return true; };
 constexpr Condition ifReady = [](DriveState drive) { return drive.isReady; };
@@ -118,6 +118,8 @@ constexpr Control wiperControls[] = {
     {ID_DEBUG_CHECK_WIPER_SPEED, checkSpeedCaption, button | lampGreen, withMotion3Unit, always, {}, 1.125},
 };
 constexpr Lamp wiperLamps[] = {
+    // On the oldest machines the wiper is part of the capping station, and this lamp shows the station's
+    // sensor.
     {ID_LED_WIPER_UP, "Up", lampRed, 0, withLegacyCapping, cappingUpSensor},
     {ID_LED_WIPER_DOWN, "Down", lampGreen, 0, anyModel - withLegacyCapping, wiperAtHome},
     {ID_LED_WIPER_START, "Start", lampYellow, 1, withLegacyWiper, legacyWiperAtStart},
@@ -139,7 +141,8 @@ constexpr Control washerControls[] = {
 };
 constexpr Lamp washerLamps[] = {
     {ID_DEBUG_WASHER_BLADE_UP, "Blade up", lampGreen, 0, corvina},
-    // Two lamps stand side by side here and in the line below. The left one has the caption of both.
+    // On the line 1 two lamps stand side by side, and on the line 2 as well. The left lamp has the caption of
+    // both.
     {ID_DEBUG_WASHER_BLADE_ROT_UP, "Rot. up/down", lampGreen, 1, corvina, {}, -0.15},
     {ID_DEBUG_WASHER_BLADE_ROT_DOWN, "", lampGreen, 1, corvina},
     {ID_DEBUG_WASHER_IN, "Washer in/up", lampGreen, 2, vxkFamily, {}, -0.15},
@@ -166,7 +169,8 @@ constexpr Control pressureRollControls[] = {
     // are pressed, and the roll then jogs as it does for the keypad's own keys.
     {ID_KEYPAD_MOVING_ROLL_JOG_REV, "Jog rev", jog, vxkFamily, ifSound},
     {ID_KEYPAD_MOVING_ROLL_JOG_FWD, "Jog fwd", jog, vxkFamily, ifSound},
-    // On a legacy machine this field only shows the position. Nothing can send the roll to another one.
+    // On a legacy machine this field only shows the roll's position, because nothing can send the roll to a
+    // position there.
     {ID_DEBUG_S_ENCODER, "", field | UI_READ_ONLY, withMotion3Unit},
     {ID_DEBUG_RESET_MOVING_PRESSURE_ROLL, "Home", button, withLegacyWasher},
 };
@@ -176,7 +180,8 @@ constexpr Lamp pressureRollLamps[] = {
     {ID_LED_PRESSURE_ROLL_DOWN, "Down sw", lampGreen, 2, vxkFamily, rollDown},
 };
 
-/// Returns the controls for a roll that has a drive. While the drive is not ready, `reset` is the only one.
+/// Returns the controls in the row of a roll. While the roll's drive is not ready, the row has only the
+/// button `reset`.
 constexpr std::array<Control, 4> RollControls(ControlId enable, ControlId reverse, ControlId forward,
                                               ControlId reset, std::uint32_t jogStyle = jog) {
   return {{
@@ -203,7 +208,7 @@ constexpr Control signalControls[] = {
     {ID_YELLOWFLAG, "Yellow", button | lampYellow},
 };
 
-/// The row of a unit.
+/// A row of the page, which shows one unit of the machine.
 struct Row {
   const char* name;
   ModelSet models;  ///< the models that can have the unit
@@ -220,7 +225,7 @@ bool HasMovingRoll() {
   return Parm("Options.EnableMovingRoll").IsOn();
 }
 bool HasFeeder() {
-  return Parm("Options.BuiltinWinderUnwinder").GetInt() == 1;  // the rolls are fitted for big rolls
+  return Parm("Options.BuiltinWinderUnwinder").GetInt() == 1;  // 1 stands for the choice "Big roll"
 }
 bool HasFrontWinder() {
   return Parm("Devices.Enable.FrontWinder").IsOn();
@@ -272,17 +277,17 @@ void AddRow(PageBuilder& page, const Row& row, double y, double step) {
     if (!ModelIs(control.models) || !control.when(drive)) continue;
     const auto added =
         page.Add(control.id, control.caption, control.style, {afterLast, y, control.width, driveButtonSize});
-    if (control.shows) added.Shows(*control.shows);
+    if (control.shows) added.ShowsStatus(*control.shows);
   }
-  // The lamps stand a little inside the right edge of the frame. The picture "[17,17]" has no effect on a
-  // lamp.
+  // The lamps stand a little inside the right edge of the frame. All pages declare their lamps with the
+  // picture "[17,17]". That has no effect, because a lamp always shows pictures of its own.
   const double lampX = driveRowLeft + row.places * driveButtonSize - 0.13;
   for (const Lamp& lamp : row.lamps) {
     if (!ModelIs(lamp.models)) continue;
     const auto added = page.Add(lamp.id, {lamp.caption, "[17,17]"},
                                 UI_LED | UI_SMALL | UI_RIGHT | UI_FONT_TINY | lamp.colour,
                                 {lampX + lamp.shift, PixelsBelow(y, lamp.line * lineHeight)});
-    if (lamp.shows) added.Shows(*lamp.shows);
+    if (lamp.shows) added.ShowsStatus(*lamp.shows);
   }
 }
 
@@ -298,6 +303,7 @@ void AddZPartPositions(PageBuilder& page, double y) {
 /// Offers in the wiper's button "Move To" only the positions to which a legacy wiper can go.
 void OfferWiperTargets() {
   std::vector<std::string> targets = {"Down", "Start", "End"};
+  // A wiper that knows only two positions is down at the end of its stroke. So "Down" stands for both.
   if (ModelIs(withTwoPositionWiper)) targets.pop_back();
   Parm("WiperTarget").SetChoices(std::make_shared<const std::vector<std::string>>(std::move(targets)));
 }

@@ -34,7 +34,8 @@ constexpr int diagnosticMode = 1000;
 /// How long a head with several faults shows each of them, in ticks of the panel's timer (500 ms each).
 constexpr unsigned ticksPerFault = 4;
 
-/// Two texts for the same state of a head's port: one while the heads start, and one for any other time.
+/// The texts for one state of a port, which connects a head to its controller. The first text is shown while
+/// the heads start, and the second one at any other time.
 struct StateText {
   const char *initializing, *otherwise = initializing;
 };
@@ -116,7 +117,8 @@ bool HeadsInitialize() {
   return HeadsInitState == HeadsStateCode::initializing;
 }
 
-/// Returns the columns of the list, which has others while a job runs. Their widths are in pixels.
+/// Returns the columns of the list, with their widths in pixels. While a job runs, the list has other columns
+/// than at any other time.
 std::vector<TWFwidget::Column> Columns(bool forJob) {
   constexpr int right = 2;  // the alignment of a column whose text stands at its right edge
   if (forJob) return {{235}, {70}, {60, right}};
@@ -141,7 +143,7 @@ void SwitchHeads() {
 }
 
 /// Starts the test of the data links to the heads, which is a job that prints nothing. While a job runs,
-/// aborts that job instead. Does not wait for either, because Refresh follows the job's state.
+/// aborts that job instead. Does not wait until a job has begun or ended, because Refresh notices both.
 void ToggleSpeedTest() {
   if (JobRuns()) {
     AbortJob();
@@ -157,10 +159,12 @@ UI_PAGE_HeadsDiagnostics::UI_PAGE_HeadsDiagnostics()
 
 void UI_PAGE_HeadsDiagnostics::Declare(PageBuilder& page) {
   declaredForJob_ = JobRuns();
+  // These two are the header of the list, which stands on the line -1.
   page.Add(ID_LED0, "Head", UI_LABEL | UI_CENTER, list_.PlaceOnLine(-1, 1.75, 0.75));
   page.Add(ID_LIST0, "", UI_LABEL | UI_CENTER, list_.PlaceOnLine(-1, layout.x, layout.width));
   // Each line begins with the lamp of a head. Below the last head an empty text takes the lamp's place, so
-  // that the stripes of the list go on. The picture "[17,17]" has no effect on a lamp.
+  // that the stripes of the list go on. All pages declare their lamps with the picture "[17,17]". That has no
+  // effect, because a lamp always shows pictures of its own.
   for (int line = 0; line < layout.lines; ++line) {
     if (line < PositionCount()) {
       page.Add(ID_LED1[line], Icon("[17,17]"), UI_LED | UI_SMALL | UI_LEFT,
@@ -170,9 +174,12 @@ void UI_PAGE_HeadsDiagnostics::Declare(PageBuilder& page) {
     }
   }
   list_.Declare(page);
+  // The page also gets the menu of the maintenance pages. The id is that of the menu's button for this page,
+  // which is shown as selected.
   page.Embed("MenuParms", ID_HEADS_DIAGNOSTICS);
 
   constexpr std::uint32_t toggle = UI_BUTTON | lampGreen;
+  // While a job runs, the page has no buttons that restart the heads or switch their power.
   if (!declaredForJob_) {
     const bool isVx3 = ModelIs(models::vx3Family);
     page.Add(ID_HEADS_REINIT, "Reinit", UI_BUTTON, {7, 0, 1, 1});
@@ -195,6 +202,7 @@ void UI_PAGE_HeadsDiagnostics::OnEnter() {
     ScrollingList::SetShade(GetWidget(ID_LED1[line]), ScrollingList::Stripe(line));
   }
   Show(PositionCount() > layout.lines, {ID_SCROLL});
+  // The head controllers report diagnostic values while the page is shown. OnLeave ends that.
   TWHC_SetDiagnosticValue(diagnosticMode);
 }
 
@@ -211,9 +219,11 @@ void UI_PAGE_HeadsDiagnostics::Refresh(bool timerTick) {
 
   // While a controller installs its firmware, its power has to stay on.
   Enable(!HeadsBootLongWait, {ID_BOARDSPOWER, ID_HEADSPOWER});
-  // The parameter has the value -1 until it is set for the first time.
+  // The parameter has the value -1 until the heads have started for the first time. The button is hidden
+  // until then.
   Show(Parm("Status.HeadsPower").GetInt() != -1, {ID_HEADSPOWER});
   Enable(!HeadsInitialize() && BoardsHavePower(), {ID_HEADS_REINIT, ID_HEADS_SPEED_TEST});
+  // The speed test is a job too. The button is lit while any job runs, because a touch then aborts that job.
   GetWidget(ID_HEADS_SPEED_TEST).SetState(declaredForJob_);
 }
 
@@ -226,7 +236,7 @@ void UI_PAGE_HeadsDiagnostics::ShowHeads(bool nextFault) {
     const std::optional<HeadPort> at = HeadPortAt(column, row);
     if (!at || !BoardsHavePower()) {
       lamp.ShowText("");
-      lamp.SetStateEx(0, lampGrey, false);
+      lamp.SetStateEx(0, lampGrey, /*blink=*/false);
       return {BoardsHavePower() ? " Not configured|| " : " Power off|| ", Columns(declaredForJob_)};
     }
     ShowLamp(lamp, column, row, *at);
@@ -236,17 +246,19 @@ void UI_PAGE_HeadsDiagnostics::ShowHeads(bool nextFault) {
 }
 
 void UI_PAGE_HeadsDiagnostics::ShowLamp(TWFwidget& lamp, int column, int row, HeadPort at) const {
-  // A board has the ports of two heads. A head that prints several colours has a port for each of them.
-  const int board = at.port / (2 * HeadDpiFactor());
+  // The ports of a controller belong to boards, each of which connects two heads. HeadDpiFactor() tells how
+  // many colours share a head, and the head has a port for each of these colours.
+  const int portsPerBoard = 2 * HeadDpiFactor();
+  const int board = at.port / portsPerBoard;
   lamp.ShowText(fmt::format("{}.{} [{}/{}] ", column + 1, row + 1, at.controller + 1, board + 1));
 
-  // A head that is not connected has a dark lamp when its controller is missing. When the controller is
-  // there, the lamp blinks while the heads start.
+  // Grey and blue both stand for a head that is not connected. Its lamp is dark when its controller is
+  // missing. When the controller is there, the lamp blinks while the heads start.
   const PageLamp colour = EfwPanelApi::HeadLamp(column, row);
   const bool isUnconnected = colour == lampGrey || colour == lampBlue;
   const bool hasController = HeadPortState[at.controller][at.port] != HeadPortCode::noController;
   const bool isDark = isUnconnected && (!hasController || (HeadsInitialize() && ticks_ % 2 == 0));
-  lamp.SetStateEx(!isDark, isDark ? lampGrey : colour, false);
+  lamp.SetStateEx(!isDark, isDark ? lampGrey : colour, /*blink=*/false);
 }
 
 std::string UI_PAGE_HeadsDiagnostics::Condition(int column, int row, HeadPort at, bool nextFault) {
@@ -254,8 +266,8 @@ std::string UI_PAGE_HeadsDiagnostics::Condition(int column, int row, HeadPort at
   const std::uint64_t warnings = HeadWarningBits[at.controller][at.port];
   if (const std::uint64_t faults = warnings << firstWarning | HeadErrorBits[at.controller][at.port]) {
     int& shown = shownFault_[column][row];
-    // The search begins at the present fault, or behind it when the next one is to be shown. So a fault that
-    // is over gives way at once.
+    // The search begins at the fault that is shown now, or behind that fault when the next one is to be
+    // shown. So a fault that is over gives way at once.
     shown = FindFault(faults, nextFault ? shown + 1 : shown);
     return TextOfFault(shown);
   }
@@ -271,7 +283,8 @@ std::string UI_PAGE_HeadsDiagnostics::Readings(int column, int row, HeadPort at)
                        HeadSpeedErrors[controller][port].load());
   }
   const HeadPortCode state = HeadPortState[controller][port];
-  // The serial number is known once the head answers, and the encoder's count once the board answers.
+  // The serial number is known once the head answers. The encoder's count is known once the board answers,
+  // which is already so in the state `noHead`.
   const auto history = GetHeadHistory();
   const HeadHistoryRecord* const head = state >= HeadPortCode::ready ? history->At(column, row) : nullptr;
   const auto encoder = static_cast<std::int32_t>(HeadEncoderCount[controller][port]);

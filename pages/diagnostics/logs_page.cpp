@@ -22,7 +22,8 @@ constexpr const char* backupDrive = "d:/";  ///< the USB stick that takes the co
 constexpr ControlId controllerButtons[] = {ID_CTRL1_LOG, ID_CTRL2_LOG, ID_CTRL3_LOG, ID_CTRL4_LOG};
 constexpr ControlId graphButton = ID_XXX1;
 
-/// Returns the path of the copy. Its name tells the machine's order number and the date of its installation.
+/// Returns the path for the copy of the logs on the USB stick. The file's name tells the machine's order
+/// number and the date on which the machine was installed.
 std::string ArchivePath() {
   const MachineInfo machine = MachineIdentity.get();
   return backupDrive + UsbStick::PlainName(fmt::format("Logs-{}-{}.zip", machine.orderNumber,
@@ -49,6 +50,8 @@ void UI_PAGE_LogsPage::Declare(PageBuilder& page) {
   const auto add = [&page](ControlId id, PageFace face, double x, double width) {
     page.Add(id, face, UI_BUTTON | UI_CENTER, {x, 9.25, width, 0.75});
   };
+  // The page also gets the menu of the maintenance pages. The id is that of the menu's button for this page,
+  // which is shown as selected.
   page.Embed("MenuParms", ID_DEBUG_VIEWLOG_FROM_PARMS);
   add(ID_BACKUP_LOGS, "Backup\nlogs", 6, 1.5);
   // A developer has one button for all controllers, and the graph. Everybody else has a button for each of
@@ -66,8 +69,10 @@ void UI_PAGE_LogsPage::Declare(PageBuilder& page) {
 void UI_PAGE_LogsPage::Draw(TWFwndApi& window) {
   // The field around the log, in pixels. The log itself lies 6 pixels further inside (see OnEnter).
   const auto drawing = window.LockDrawing();
-  window.SetBackground(nullptr);
-  window.Background().DrawSkinImage(155, 4, 585, 528, 0, true);
+  window.SetBackground(nullptr);  // the skin's own background
+  window.Background().DrawSkinImage(155, 4, 585, 528, /*bevel=*/0, /*filled=*/true);
+  // The background is copied to the layer on which the widgets are drawn. Four zeros stand for the whole
+  // window.
   window.RestoreBackground(0, 0, 0, 0);
 }
 
@@ -89,10 +94,11 @@ void UI_PAGE_LogsPage::Refresh(bool /*timerTick*/) {
 bool UI_PAGE_LogsPage::OnCommand(const TWFcommand& command) {
   const CommandTable table = {
       {ID_BACKUP_LOGS, takesTime, BackUpLogs},
-      // The menu's button "Logs" has nothing to do while this page is shown. But another program can press
-      // the button while another page is shown. Then the main panel gets the command, and shows this page.
+      // The menu's button "Logs" has nothing to do while this page is shown. When another program presses the
+      // button, this page is offered the command even while another page is shown. The command then goes on
+      // to the main panel, which shows this page.
       {ID_DEBUG_VIEWLOG_FROM_PARMS, atOnce,
-       [this] { return IsShown() ? CommandAnswer::done : CommandAnswer::notMine; }},
+       [this] { return IsShown() ? CommandAnswer::done : CommandAnswer::goesOn; }},
       {FromTo(ID_CTRL1_LOG, ID_CTRL4_LOG), atOnce, [](CommandCall call) { TWHC_QueryState(call.which); }},
       {ID_CTRL_LOG, atOnce, QueryAllControllers},
       {graphButton, atOnce, [] { TheGraph.Open(10, 10); }},

@@ -28,36 +28,37 @@
 
 namespace {
 
-/// Returns true when the heads have to leave the capping before the carriage can be jogged. They are capped,
-/// or a stop has left them half-way at the capping station. On the oldest machines the function also returns
-/// true wherever the carriage stands, unless the capping is open. The station may then hold the wiper against
-/// heads that stand beside it.
+/// Returns true when the heads have to leave the capping before the carriage can be jogged: when they are
+/// capped, or when a stop has left them half-way at the capping station. On the oldest machines the station
+/// may also hold the wiper against heads that stand beside it. There the function returns true wherever the
+/// carriage stands, unless the capping is open.
 bool IsInCapping() {
   constexpr double reach = 2;  // mm from the capping position
   const std::int64_t distance =
       std::int64_t{Plotter.XEncoderPosition} - Parm("Motion.Carriage.CappingPosition").GetInt();
-  const bool isThere = ModelIs(models::withLegacyCapping) || std::abs(distance) < XCounts(reach);
-  return IsCapped() || (CTRL_GetStatus(StatusCode::cappingOpen) == 0 && isThere);
+  const bool isInReach = ModelIs(models::withLegacyCapping) || std::abs(distance) < XCounts(reach);
+  return IsCapped() || (CTRL_GetStatus(StatusCode::cappingOpen) == 0 && isInReach);
 }
 
 /// Frees the heads from the capping, and moves the carriage to its printing position. Returns false when that
 /// has failed.
 bool LeaveCapping() {
   return CTRL_SetCapping(cappingOpen) &&
-         CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.PrintingPosition").GetInt(), 0,
-                      XJogSpeed());
+         CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.PrintingPosition").GetInt(),
+                      moveAbsolute, XJogSpeed());
 }
 
-/// Locks the heads' way (see CTRL_WayOfHeads) for a jog of the carriage. First waits until no job moves the
-/// carriage or is being aborted, and nobody else holds the lock. Returns false when the operator lets go of
-/// the arrow before that, when a stop comes, or after two minutes.
+/// Takes the lock CTRL_WayOfHeads for a jog of the carriage, so that nobody else takes the heads out of the
+/// capping or back meanwhile. First waits until no job moves the carriage or is being aborted, and nobody
+/// else holds the lock. Returns false when the operator lets go of the arrow before that, when a stop comes,
+/// or after two minutes.
 bool TakeWayOfHeads(std::unique_lock<ExchangeLock>& way) {
   constexpr int stepMs = 20, longestMs = 120'000;
-  // The wait also ends when the operator lets go of the arrow. JobIsWanted is false only while a job is being
-  // aborted.
-  const auto isWaitOver = [&] {
-    return (JobIsWanted() && !CurrentJob.isAtWork && way.try_lock()) || !TWFmandate::Current().Holds();
-  };
+  // JobIsWanted is also true when there is no job. It is false only while a job is being aborted.
+  const auto takesLock = [&] { return JobIsWanted() && !CurrentJob.isAtWork && way.try_lock(); };
+  // After a stop, or while the operator does not hold the arrow, the mandate allows no motion. The wait then
+  // ends without the lock.
+  const auto isWaitOver = [&] { return takesLock() || !TWFmandate::Current().Holds(); };
   return PollUntil(isWaitOver, stepMs, longestMs) && way.owns_lock();
 }
 
@@ -87,8 +88,8 @@ void ToggleFeed(FeedDirection direction) {
   FollowFeedWithJogCross();
 }
 
-/// Returns true on the cleaning page of machines that feed backwards by the arrow up alone. The arrow is
-/// disabled there.
+/// Returns true when the arrow up has to be disabled. This is so on the cleaning page of the machines that
+/// feed backwards by this arrow alone. So their media can't be fed backwards from that page.
 bool IsUpArrowLocked() {
   const TWFpage* const page = ThePanel->GetCurrentPage();
   return ModelIs(models::withoutReverseFeed) && page && page->Name() == "Cleaning";
@@ -137,18 +138,20 @@ bool IsCapped() {
 void JogCarriage(JogDirection direction, bool pressed) {
   if (!pressed) {
     // This thread does not wait until the carriage stands, because a quick touch of the other arrow would be
-    // dropped during the wait. The next command waits for that by itself.
+    // dropped during the wait. The next command for the carriage waits until it stands.
     CTRL_Execute(CMD_X_JOG, false, direction);
     return;
   }
-  // The preparation below can take long. Meanwhile the operator can let go of the arrow, and press it again.
+  // The preparation below can take long. Meanwhile `revocable` notes when the operator lets go of the arrow,
+  // and when he presses it again.
   TWFrevocable revocable;
   std::unique_lock way(CTRL_WayOfHeads(), std::defer_lock);
   if (!TakeWayOfHeads(way)) return;
-  // Heads in the capping leave it only for a way to the left.
+  // Returns true when the heads are out of the capping. Only the arrow to the left takes them out.
   const auto isFree = [=] { return !IsInCapping() || (direction == jogLeft && LeaveCapping()); };
-  // The jog does not begin when the operator has let go meanwhile. If he is back on the arrow by now,
-  // everything is looked at once more, because the way out of the capping may have been cut short.
+  // The jog does not begin when the heads are still in the capping, when a stop has come, or when the
+  // operator has let go of the arrow. But if he has let go and holds the arrow again by now, the preparation
+  // is repeated, because his letting go may have cut it short.
   while (!(isFree() && TWFmandate::Current().Holds())) {
     if (!revocable.IsAskedAnew()) return;
   }
@@ -157,19 +160,23 @@ void JogCarriage(JogDirection direction, bool pressed) {
 
 void JogHeight(HeightDirection direction, bool pressed) {
   if (!pressed) {
-    // This thread waits until the heads stand. The command then adapts the fold sensors to the new height.
+    // This thread waits until the heads stand, because only then the command can adapt the thresholds of the
+    // fold sensors to the new height.
     CTRL_Execute(CMD_Z_JOG | commandWait, false, direction);
   } else {
-    // The command may have to wait before it begins. Meanwhile the operator can let go of the button.
+    // The command may have to wait before it begins. While this object lives, the wait notices when the
+    // operator lets go of the button, and then no motion begins.
     const TWFrevocable revocable;
     CTRL_Execute(CMD_Z_JOG, true, direction);
   }
 }
 
 void BringHeadsHome() {
+  // In this scope a stop of the media alone does not end the mandate, because such a stop does not keep the
+  // heads from getting home.
   const TWFmandate::Scope scope(TWFarea::carriage);
-  // Without a stop the operator is not told. He may have touched the button only too early, when another
-  // command was under way, and that is no error.
+  // The operator is told of uncapped heads only after a stop. Without a stop he may have touched the button
+  // only too early, when another command was under way, and that is no error.
   if (!CTRL_ParkCarriage() && !TWFmandate::Current().Holds()) CTRL_TellOfUncappedHeads();
 }
 
@@ -179,10 +186,11 @@ void StopMediaFeed() {
 
 bool StopFeedMeanwhile(int touched) {
   if (!CTRL_IsFeeding()) return false;
-  // A key's command is taken out of the queue, and a touch counts as used up. Served again later, they would
-  // start the feed anew.
-  if (std::ranges::find(feedStops, touched) == feedStops.end() && !TWFpanelPosts::Remove(feedStops))
-    return false;
+  const bool isStopTouched = std::ranges::find(feedStops, touched) != feedStops.end();
+  // The machine's keys post their commands to the panel, which carries them out later. Remove takes the
+  // commands that stop a feed out of the queue, and returns true if there were any. A command that stayed
+  // could start a new feed, because some keys both start a feed and stop it.
+  if (!isStopTouched && !TWFpanelPosts::Remove(feedStops)) return false;
   PostChore(choreStopFeed);
   return true;
 }
@@ -200,7 +208,8 @@ bool RunJogCommand(const TWFcommand& command) {
       {ID_DOWN, held, [](CommandCall call) { FeedWhileHeld(feedingForward, call.pressed); }},
       {ID_MEDIA_FEED_SPEED_MORE, held, [](CommandCall call) { CTRL_AdjustFeedSpeed(call.pressed ? 1 : 0); }},
       {ID_MEDIA_FEED_SPEED_LESS, held, [](CommandCall call) { CTRL_AdjustFeedSpeed(call.pressed ? -1 : 0); }},
-      // These two come from the machine's keys as well.
+      // These two come from the machine's keys as well. A feed can take long to start, but is started on the
+      // GUI thread all the same: there a second touch of the button can take the feed back.
       {ID_MEDIA_FEED_FWD, atOnce, [] { ToggleFeed(feedingForward); }},
       {ID_MEDIA_FEED_REV, atOnce, [] { ToggleFeed(feedingReverse); }},
       {keyMediaStop, atOnce, StopMediaFeed},
@@ -210,17 +219,21 @@ bool RunJogCommand(const TWFcommand& command) {
 }
 
 void RefreshJogCross() {
+  // OperatorMayFeed is false while a job holds the machine or remote mode is on. A job also moves the
+  // carriage, so the buttons for the carriage are disabled then like those for the media.
   const bool mayMove = OperatorMayFeed() && !Plotter.emergencyHalt;
   const bool mayFeed = mayMove && !HasMachineWarning(MotionLockWarnings);
   const bool mayMoveCarriage = mayMove && !HasMachineWarning(warningCarriageCover);
   ThePanel->EnableControls(mayMoveCarriage, {ID_HOME});
-  // An aborted job still caps its heads, and a cleaning moves them over capping and wiper. So nobody else may
-  // move the carriage then.
+  // JobIsWanted is also true when there is no job. It is false only while a job is being aborted. Such a job
+  // still caps its heads, and a cleaning moves them over capping and wiper. So the arrows that move the
+  // carriage are disabled then. The house button stays enabled: its command waits until the cleaning has
+  // ended, and an aborted job brings the heads home as well.
   const bool isCleaning = ThePlotter != nullptr && ThePlotter->ink.cleaningRunning != 0;
   ThePanel->EnableControls(mayMoveCarriage && JobIsWanted() && !isCleaning, {ID_LEFT, ID_RIGHT});
   ThePanel->EnableControls(mayFeed, {ID_DOWN, ID_MEDIA_FEED_SPEED_MORE, ID_MEDIA_FEED_SPEED_LESS});
   ThePanel->EnableControls(mayFeed && !IsUpArrowLocked(), {ID_UP});
-  // A feed that runs can always be stopped.
+  // These two buttons also stop a feed, so nothing disables them while a feed runs.
   ThePanel->EnableControls(mayFeed || MediaIsFed(), {ID_MEDIA_FEED_FWD, ID_MEDIA_FEED_REV});
   ThePanel->Widget(ID_MEDIA_FEED_FWD).SetState(MediaFeeding.Value() == feedingForward);
   ThePanel->Widget(ID_MEDIA_FEED_REV).SetState(MediaFeeding.Value() == feedingReverse);
@@ -229,8 +242,11 @@ void RefreshJogCross() {
 void FollowFeedWithJogCross() {
   const TWFpage* const page = ThePanel->GetCurrentPage();
   if (!page || !page->HasControl(ID_MEDIA_FEED_FWD)) return;
-  // To display the page anew would release the arrow that the operator holds.
+  // To display the page anew would release the arrow that the operator holds. So the page stays as it is
+  // until a refresh finds that he has let go.
   constexpr int arrows[] = {ID_UP, ID_DOWN, ID_LEFT, ID_RIGHT};
   if (std::ranges::any_of(arrows, [](int id) { return UI_PressedState(id) != 0; })) return;
-  if (page->HasControl(ID_MEDIA_FEED_SPEED_MORE) != MediaIsFed()) Redisplay();
+  // The page has the buttons for the feed's speed only if it was built during a feed.
+  const bool wasFedWhenBuilt = page->HasControl(ID_MEDIA_FEED_SPEED_MORE);
+  if (wasFedWhenBuilt != MediaIsFed()) Redisplay();
 }

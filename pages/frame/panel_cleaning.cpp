@@ -33,7 +33,7 @@ TWFparm& Selection(int colour) {
 }
 
 /// Returns true when the heads of this colour can be cleaned. Of two inks that share a main tank, the first
-/// decides for both.
+/// decides for both. An ink with a tank of its own is its own partner.
 bool CanBeCleaned(int colour) {
   return EfwPanelApi::MayCleanColour(std::min(colour, TankPartnerOf(colour)));
 }
@@ -47,8 +47,9 @@ bool IsAnySelected() {
 
 /// Returns the text that tells the operator why none of the selected colours can be cleaned, and what he can
 /// do about it. Without a selection all colours are looked at. Returns null when at least one of them can be
-/// cleaned.
+/// cleaned. In the text "|" begins a new line, and the words between < and > are translated.
 const char* ObstacleToCleaning() {
+  // The PMU is the pressure unit, through which the program controls the ink's pressure.
   if (ThePlotter->pmu.fault) return "<PMU unit fault>|<Page> \"Ink supply\": \"Reset fault\"";
   const bool takesAll = !IsAnySelected();
   bool isAnyUsed = false, isAnyOut = false;
@@ -56,25 +57,26 @@ const char* ObstacleToCleaning() {
     if (!InkChannelInUse(colour) || !(takesAll || Selection(colour).IsOn())) continue;
     if (CanBeCleaned(colour)) return nullptr;
     isAnyUsed = true;
-    isAnyOut |= INK_HasFault(colour);
+    isAnyOut |= INK_IsOutOfService(colour);
   }
   if (isAnyOut) return "<Ink out of service>|<Page> \"Ink supply\": <red button> \"D\"";
   return isAnyUsed ? "<Low ink level>" : "<No ink in use>";
 }
 
-/// The first step of a cleaning, which can ask the operator. The command has two rows in the table below, and
-/// `notMine` hands it on to the second row, which calls Clean. This function does so when at least one colour
-/// is selected and can be cleaned. If none is selected, it first asks whether to clean all. Answers `done`
-/// when there will be no cleaning.
+/// Answers a cleaning button before Clean does. If no colour is selected, asks the operator whether to clean
+/// all. Returns `goesOn` when the cleaning can begin: the command then goes on to the next row of the table
+/// below, which calls Clean. Returns `done` when the operator does not want a cleaning, or when an obstacle
+/// forbids it, of which he is told.
 CommandAnswer ChooseColours() {
   if (const char* const obstacle = ObstacleToCleaning()) {
     EfwPanelApi::ShowMessage(std::string("<Heads can't be cleaned!>|") + obstacle);
     return CommandAnswer::done;
   }
-  if (IsAnySelected()) return CommandAnswer::notMine;
+  if (IsAnySelected()) return CommandAnswer::goesOn;
   if (!EfwPanelApi::AskYesNo("<Clean all colors?>", TWFatStop::closes)) return CommandAnswer::done;
   for (int colour = 0; colour < inkChannelLimit; ++colour) Selection(colour).SetInt(CanBeCleaned(colour));
-  // The state is looked at once more, because an ink may have run low during the question.
+  // The new selection is checked like one that the operator has made, because an ink may have run low during
+  // the question.
   return ChooseColours();
 }
 
@@ -86,28 +88,30 @@ void Clean(CommandCall call) {
   Redisplay();
 }
 
-/// Closes an open capping, and opens a closed one. Then shows the house button, unless the heads are capped.
+/// Closes an open capping, and opens a closed one. Then shows the house button, or hides it when the
+/// heads are capped and so are at home already.
 void ToggleCapping() {
   const bool isOpen = CTRL_GetStatus(StatusCode::cappingOpenFresh) != 0;
   CTRL_SetCapping(isOpen ? cappingClose : cappingOpen);
   ThePanel->ShowControls(!IsCapped(), {ID_HOME});
 }
 
-/// Opens the capping when the operator has chosen that it stays open.
+/// Opens a closed capping when the operator has chosen that it stays open.
 void KeepCappingOpen() {
   if (Parm("KeepCappingOpen").IsOn()) std::ignore = CTRL_LeaveCapping();
 }
 
-/// Takes the heads out of the capping, and the carriage to its maintenance position.
+/// Opens the capping, unless it is open already, and then moves the carriage to its maintenance position.
 void MoveToMaintenance() {
   if (!CTRL_LeaveCapping()) return;
-  CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.MaintenancePosition").GetInt(), 0,
-               XJogSpeed());
+  CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.MaintenancePosition").GetInt(),
+               moveAbsolute, XJogSpeed());
   Redisplay();
 }
 
-/// Switches the capping's pumps on or off, as their button says. These pumps run while ink is pressed out of
-/// the heads. Capped heads first leave the capping.
+/// Switches the capping's pumps on or off, as the parameter "CappingPumps" says. The pumps suck ink out of
+/// the capping, and their button has already changed this parameter. If the heads are capped, the capping is
+/// opened first, whether the pumps go on or off.
 void SwitchCappingPumps() {
   if (IsCapped() && !CTRL_SetCapping(cappingOpen)) return;
   for (int colour = 0; colour < ColourCount(); ++colour) {
@@ -120,12 +124,12 @@ void SwitchCappingPumps() {
 
 void EfwPanelApi::ShowCapping(TWFwidget& button) {
   button.SetStateEx(CTRL_GetStatus(StatusCode::cappingOpen) == 0,
-                    CTRL_GetStatus(StatusCode::cappingClosed) != 0 ? lampGreen : lampYellow, false);
+                    CTRL_GetStatus(StatusCode::cappingClosed) != 0 ? lampGreen : lampYellow, /*blink=*/false);
 }
 
 bool EfwPanelApi::MayClean() {
-  // The status is asked for the waste tank, because the warning of a full tank is kept up to date only while
-  // the local-mode page is shown.
+  // There is also a warning of a full waste tank. But only the local-mode page keeps that warning up to date,
+  // while it is shown. So the tank's status is read instead.
   return !HasMachineWarning(warningFold | warningCarriageCover) &&
          CTRL_GetStatus(StatusCode::wasteTankFull) == 0 && JobState != JobStateCode::aborting &&
          Plotter.inkSupply.ready != 0;

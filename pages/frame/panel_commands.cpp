@@ -12,22 +12,24 @@
 
 namespace {
 
-// Pages
+// Handlers that show pages
 
-/// Shows a page, and records in the event log that the operator has opened it. `event` is the page's event.
+/// Shows a page, and makes an entry in the event log. `event` is the code of that entry: it tells that the
+/// operator has opened this page, or that he has left another page for it.
 void Open(const char* page, EventCode event) {
   ThePanel->ShowPage(page);
   RecordPageEvent(event);
 }
 
-/// Shows the main page. When the operator gets there for the first time, asks him why the machine was off.
+/// Shows the main page. When the operator gets there for the first time since the program's start, also asks
+/// him why the machine was off, if the settings want a reason.
 void OpenLocalModePage() {
   ThePanel->ShowPage("LocalModePage");
   RecordPowerOffReason();
 }
 
-/// Answers the button that closes the panel of the dryer's program. That program follows the button by
-/// itself, so here only the page is displayed anew.
+/// Answers the button that closes the dryer's panel. That panel belongs to another program, which follows the
+/// button and closes the panel by itself. So here only the page that lay under the panel is displayed anew.
 void CloseDryerPanel() {
   DryerPanelShown = false;
   Redisplay();
@@ -39,15 +41,15 @@ const char* FirstInfoPage() {
   return Parm("Settings.DisablePrintjobList").IsOn() ? "Info_Firmware" : "Info_PrintedJobs";
 }
 
-/// Shows the page that a menu's button opens. Answers `notMine` for all controls that are no such button.
+/// Shows the page that a menu's button opens. Answers `goesOn` for all controls that are no such button.
 CommandAnswer OpenPageOfMenu(CommandCall call) {
   const char* const page = MenuPage::PageOf(call.id);
-  if (!page) return CommandAnswer::notMine;
+  if (!page) return CommandAnswer::goesOn;
   ThePanel->ShowPage(page);
   return CommandAnswer::done;
 }
 
-// Settings
+// Handlers that change settings
 
 /// Keeps the print area within the width that the machine can print. The area becomes narrower for that. Its
 /// start moves only when there would be no room for the smallest area. All measures are in mm.
@@ -79,12 +81,14 @@ int AskForAccount(TWFaccounts::List list, int level) {
   if (!name || name->empty()) return 0;
   if (TheApp->AccountExists(*name)) return errorNameTaken;
   const auto password = EfwPanelApi::AskNewPassword("<Enter password>", "<Confirm password>");
+  // AddAccount wants the password twice, to compare both. AskNewPassword has already compared what was typed.
   return password ? TheApp->AddAccount(list, *name, *password, *password, level) : 0;
 }
 
 /// Lets the operator add an account with this access level.
 void AddAccount(TWFaccounts::List list, int level) {
-  // A second command is ignored while the keyboard is open. A peer program can press the button too.
+  // While the keyboard is open, another program that is connected to this one can press the button once more.
+  // Such a second command is ignored.
   static bool asking = false;
   if (std::exchange(asking, true)) return;
   const int error = AskForAccount(list, level);
@@ -104,16 +108,21 @@ void RunPanelCommand(const TWFcommand& command) {
 
       {ID_LOCALMODEPAGE, atOnce, OpenLocalModePage},
       {ID_INFO, atOnce, [] { Open(FirstInfoPage(), eventInformationPage); }},
+      // This button belongs to the information menu, which the operator has opened already. So there is
+      // nothing to record.
       {ID_PRINTEDJOBS, atOnce, [] { ThePanel->ShowPage(FirstInfoPage()); }},
+      // Two buttons open the settings: one on the main page, and one in the menu of the settings.
       {FromTo(ID_SETUP, ID_SETTINGS), atOnce, [] { Open("GeneralSettings", eventSettingsPage); }},
       {ID_ENTER_MENU_MEDIA, atOnce, [] { Open("MediaAndAlignments", eventMediaPage); }},
       {ID_LEAVE_MEDIA_PAGE, atOnce, [] { Open("LocalModePage", eventMediaPageLeft); }},
       {ID_PARAMETERS, atOnce, [] { Open("Diagnostics", eventMaintenancePage); }},
+      // This button leads back from the maintenance pages. In spite of its name it saves nothing.
       {ID_SAVEPARMS, atOnce, [] { Open("LocalModePage", eventMaintenancePageLeft); }},
       {ID_CLEANING, atOnce, [] { Open("Cleaning", eventCleaningPage); }},
 
       {FromTo(ID_PRINTSTART, ID_PRINTWIDTH), atOnce, FitPrintArea},
       {ID_MEDIACODE, atOnce, RecordMediaCode},
+      // A touch on the job's speed changes its unit, from m/h to m²/h or back.
       {ID_SPEED, atOnce, [] { SpeedAsArea = !SpeedAsArea; }},
       // The head controllers have to know which rows of heads print.
       {ID_ACTIVEHEADSROWS, atOnce, [] { HEAD_UpdateBanks(); }},
@@ -123,7 +132,8 @@ void RunPanelCommand(const TWFcommand& command) {
       {ID_ADDADMIN, atOnce, [] { AddAccount(TWFaccounts::users, levelAdministrator); }},
       {ID_ADDTWADMIN, atOnce, [] { AddAccount(TWFaccounts::admins, levelTWAdministrator); }},
 
-      // These are the buttons of the menus that do no more than open their page. All others have a row above.
+      // This row is offered every command that no row above has answered. It answers the buttons of the menus
+      // that do no more than open their page.
       {FromTo(1, TWFpanelApi::widgetCount - 1), atOnce, OpenPageOfMenu},
   };
   RunCommandTable(command, table);

@@ -22,8 +22,8 @@ namespace {
 
 constexpr double secondsPerHour = 3600, mmPerMetre = 1000;
 
-/// Returns the job's speed for its field, in m/h or m²/h. The text is empty while no job prints. `printWidth`
-/// is in mm.
+/// Returns the job's speed for its field, in m/h or m²/h. The text is empty while no job prints or the speed
+/// is still 0. `printWidth` is in mm.
 std::string SpeedText(std::int32_t printWidth) {
   const double metresPerHour = AverageProductionSpeed.Value() * secondsPerHour;
   if (!JobIsPrinting() || metresPerHour == 0) return "";
@@ -52,18 +52,20 @@ void RefreshJobFields() {
   ThePanel->Widget(ID_PRINTMODE).ShowText(mode == 0 ? "" : PRINT_GetModeName(mode));
   ThePanel->Widget(ID_METERS).ShowText(length == 0 ? "" : fmt::format("{:.1f}m", length / mmPerMetre));
   ThePanel->Widget(ID_SPEED).ShowText(SpeedText(width));
+  // While a cover of the carriage is open, this button can't abort the job. The heads could not go home then.
   ThePanel->Widget(ID_ABORTPRINT)
       .Enable(JobRuns() && JobState != JobStateCode::aborting && !HasMachineWarning(warningCarriageCover));
 }
 
 std::string EfwPanelApi::InkDropPicture(int colour, DropSize size) {
+  // The brackets hold the size of the picture in pixels. Without them the picture keeps its own size.
   constexpr const char* sizes[] = {"[20,28]", "[40,35]", ""};
-  if (KnownInkColour(colour) == 0) return "";
+  if (KnownInkColour(colour) == 0) return "";  // the colour "Unused", or an unknown one
   return fmt::format("Icon_InkDrop{}{}", inkColourTable[colour].panelColour, sizes[static_cast<int>(size)]);
 }
 
 void EfwPanelApi::DrawInkStatus(bool timerTick) {
-  // Inks that run out are dark at every second tick.
+  // The drop of an ink that runs out is hidden at every second tick.
   static bool isDark = false;
   if (timerTick) isDark = !isDark;
   for (int channel = 0; channel < inkChannelLimit; ++channel) {
@@ -75,7 +77,8 @@ void EfwPanelApi::DrawInkStatus(bool timerTick) {
 PageLamp EfwPanelApi::HeadLamp(int column, int row) {
   const auto at = HeadPortAt(column, row);
   if (!at || !Parm("Status.BoardsPower").IsOn()) return lampGrey;
-  // Whether the head fits at all comes before its errors and warnings.
+  // In HeadCompatibility, 0 stands for a head that fits the machine. Any other value decides the colour
+  // alone, whatever errors and warnings the head has.
   if (const std::size_t fit = HeadCompatibility[column][row]; fit > 0 && fit <= compatibilityLamps.size()) {
     return compatibilityLamps[fit - 1];
   }
@@ -96,7 +99,7 @@ void EfwPanelApi::DrawHeadsMap(bool draw) {
     for (int row = 0; row < rows; ++row) {
       if (!HeadPortAt(column, row)) continue;  // there is no head in this place
       constexpr int opaque = 255;
-      // Of each lamp there is a picture of 17 pixels and then one of 13.
+      // The skin has two pictures of each lamp. The second one, which is drawn here, is 13 pixels wide.
       ThePanel->Composition().DrawBitmapStretched(left + column * lampPitch, top + row * lampPitch, lampSize,
                                                   lampSize, UI_Skin()->roundLeds[HeadLamp(column, row)][1],
                                                   opaque);
@@ -106,5 +109,5 @@ void EfwPanelApi::DrawHeadsMap(bool draw) {
 }
 
 TWFimage EfwPanelApi::BootBackground() {
-  return UI_LoadImage(std::ranges::find(modelRows, ModelIndex.load(), &ModelRow::model)->skin);
+  return UI_LoadImage(std::ranges::find(modelRows, ModelIndex.load(), &ModelRow::model)->startPicture);
 }

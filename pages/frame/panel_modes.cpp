@@ -42,12 +42,12 @@ void PauseByKey() {
   EnterLocalMode();
 }
 
-/// Pauses before the heads are taken home. Answers `notMine`, so that the command goes on to its next row,
+/// Pauses before the heads are taken home. Answers `goesOn`, so that the command goes on to its next row,
 /// which brings the heads home.
 CommandAnswer PauseBeforeParking() {
   TWFlogger::Printf(MainAppLog(), "Pause and park");
   EnterLocalMode();
-  return CommandAnswer::notMine;
+  return CommandAnswer::goesOn;
 }
 
 /// Returns true when the operator may print. Where printing needs a login, first asks him to log in.
@@ -57,10 +57,11 @@ bool MayPrint() {
   return UserLevel() != levelNone;
 }
 
-/// Asks the operator whether the pressure roll is to be used, if it could be and is not.
+/// Asks the operator whether to switch the pressure roll on, if the roll is off but could be used.
 void OfferPressureRoll() {
   TWFparm& roll = Parm("PressureRoll");
   if (!EfwPanelApi::IsPressureRollUsable() || roll.IsOn()) return;
+  // The question closes at a stop, because the roll goes down as soon as the operator answers "Yes".
   if (EfwPanelApi::AskYesNo("<Enable pressure roll ?>", TWFatStop::closes)) roll.SetInt(1);
 }
 
@@ -70,26 +71,28 @@ void Resume() {
   if (CTRL_IsRemoteMode() || CTRL_IsCoverOpen()) return;  // the page shows that a cover is open
   StopMediaFeed();
   EfwPanelApi::HideDryerPanel();
-  // The operator may take minutes to answer the questions below. His "play" no longer counts when there was a
-  // stop meanwhile, or the machine's state has changed.
-  const auto goesOn = [state = MachineState.load(), mandate = TWFmandate::Current()] {
+  // The operator may take minutes to answer the questions below, the last of which RecordResume asks. His
+  // "play" no longer counts when there was a stop meanwhile, or the machine's state has changed.
+  const auto playStillCounts = [state = MachineState.load(), mandate = TWFmandate::Current()] {
     return MachineState == state && mandate.Holds() && !Plotter.emergencyHalt;
   };
-  // HideDryerPanel requires that a page is displayed anew, also when the machine stays in local mode.
+  // HideDryerPanel may have uncovered the lower part of the page, which then has room for more controls. So
+  // the page is displayed anew even when the machine stays in local mode.
   if (!MayPrint()) return Redisplay();
   OfferPressureRoll();
-  if (!goesOn() || !RecordResume() || !goesOn()) return Redisplay();
+  if (!playStillCounts() || !RecordResume() || !playStillCounts()) return Redisplay();
 
   StopMediaFeed();  // a key may have begun a feed during the questions
   CTRL_EnterRemoteMode();
   ThePanel->ShowPage(CurrentJob.testDrawRunning ? "TestPrintPage" : "RemoteModePage");
-  // While a job is at work, the moving roll can be switched off and on again, but its mode can't be changed
-  // for another. So the roll gets to know the mode that is selected now.
+  // This notes the mode that is selected for the moving roll before the print goes on. While a job is at
+  // work, the operator of a VXK machine can only switch that mode off and on again. If the mode is "off" now,
+  // he can still choose any mode once.
   Plotter.introduction.previousMode = Plotter.introduction.mode.load();
 }
 
-/// Answers the button that aborts a job. A test print is aborted at once, any other job only when the
-/// operator confirms it.
+/// Answers the button that aborts a job. A test print is aborted at once. Any other job is first paused, and
+/// aborted only when the operator confirms that. Otherwise the job stays paused.
 void AbortByButton() {
   if (!JobRuns()) return;
   EfwPanelApi::HideDryerPanel();
@@ -105,9 +108,9 @@ void AbortByButton() {
   if (JobRuns()) AbortJob();  // the job may have ended during the question
 }
 
-/// Starts the test print that has the button's id. Answers `notMine` when there is no such test print.
+/// Starts the test print that has the button's id. Answers `goesOn` when there is no such test print.
 CommandAnswer DrawTestOfButton(CommandCall call) {
-  if (!OrderOfTestPrint(call.id)) return CommandAnswer::notMine;
+  if (!OrderOfTestPrint(call.id)) return CommandAnswer::goesOn;
   DrawTest(call);
   return CommandAnswer::done;
 }
@@ -149,8 +152,9 @@ bool RunModeCommand(const TWFcommand& command) {
       {ID_ENTER_MAINTENANCE, atOnce, EnterMaintenance},
       {ID_EXIT_MAINTENANCE, atOnce, ExitMaintenance},
 
-      // The buttons of the test prints work on every page. They have no range of their own, so the handler
-      // looks whether the id is that of a test print.
+      // The buttons of the test prints work on every page. Their ids form no range of their own. So this row
+      // is offered every command that no row above has answered, and its handler looks whether the id is that
+      // of a test print.
       {FromTo(1, TWFpanelApi::widgetCount - 1), atOnce, DrawTestOfButton},
   };
   return RunCommandTable(command, table);

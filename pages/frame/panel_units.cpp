@@ -16,13 +16,14 @@
 
 namespace {
 
-constexpr int antiFoamRunMs = 5000;  ///< for one touch of the button
-constexpr double feedingCompensationStep = 0.01;
+/// How long the washer's anti-foam pump runs for one touch of its button.
+constexpr int antiFoamRunMs = 5000;
+constexpr double feedingCompensationStep = 0.01;  ///< mm for each 300 mm of an advance
 
-/// Carries the new settings into the machine, and shows them.
+/// Carries the new settings into the machine, also into a legacy motion unit, and shows them.
 void ApplySettings() {
-  CTRL_ApplyMotionParameters(true);
-  ThePanel->RefreshPages(false);
+  CTRL_ApplyMotionParameters(/*updateUnit=*/true);
+  ThePanel->RefreshPages(/*timerTick=*/false);
 }
 
 /// Switches a unit's output as the parameter `status` says, which the unit's button has already changed.
@@ -42,7 +43,7 @@ constexpr Steps temperatures = {20, 60, 5, "°"};
 
 /// Lets the operator choose a number from a list, which opens at the control `button`. Returns nothing when
 /// the list was closed without a choice. `zero` is the text of a further choice before all others, which
-/// stands for 0.
+/// stands for 0. `atStop` tells whether a stop of the machine closes the list.
 std::optional<int> AskNumber(int button, std::string_view title, Steps steps, const char* zero = nullptr,
                              TWFatStop atStop = TWFatStop::stays) {
   std::vector<int> numbers;
@@ -84,14 +85,16 @@ void ChooseVacuumLevel(CommandCall call) {
 }
 
 void EditDryerTemperature() {
-  if (ThePanel->ShowKeyboard("<Heater temperature>", Parm("Settings.Belt.DryerTemperature"), false))
+  if (ThePanel->ShowKeyboard("<Heater temperature>", Parm("Settings.Belt.DryerTemperature"),
+                             /*password=*/false))
     ApplySettings();
 }
 
 /// Lets the operator choose the tension to which the widener pulls the media. With "<Off>" the widener does
 /// not control the tension.
 void ChooseGrip(CommandCall call) {
-  // The list closes at a stop, because the tension takes effect at once when the roll is down.
+  // While the pressure roll is down, a new tension takes effect at once and can start the widener's motor. So
+  // the list closes at a stop.
   const auto tension = AskNumber(call.id, "<Widener>", percentages, "<Off>", TWFatStop::closes);
   if (!tension) return;
   if (*tension != 0) Parm("Motion.EL.TensionSetpoint").SetInt(*tension);
@@ -101,7 +104,8 @@ void ChooseGrip(CommandCall call) {
 /// Lets the operator choose the temperature of the pressure roll, in °C.
 void SetRollHeater(CommandCall call) {
   constexpr ParmHandle setPoint = "Status.PressureRollTemperatureSetpoint";
-  // The heater of a legacy machine can only be switched on and off, so its button does that.
+  // Only the VXK family controls the temperature. On all other machines the button switches the heater on and
+  // off.
   if (!ModelIs(models::vxkFamily)) return Store(setPoint, !Parm(setPoint).IsOn());
   Store(setPoint, AskNumber(call.id, "<Pressure roll>", temperatures, "<Off>"));
 }
@@ -113,6 +117,7 @@ void ChooseRollMode(CommandCall call) {
   if (ModelIs(models::vxkFamily)) {
     return Store("Motion.PressureRoll.PendulumSpeed", AskNumber(call.id, "<Roll speed>", percentages));
   }
+  // The list closes at a stop, because the roll can begin to swing as soon as "<Pendulum>" is chosen.
   const auto mode = EfwPanelApi::AskChoice("<Pressure roll>", {"<Stop>", "<Pendulum>", "<Automatic>"},
                                            call.id, TWFatStop::closes);
   if (!mode) return;
@@ -125,13 +130,15 @@ void FollowRollSelector() {
   Plotter.introduction.mode = (Plotter.buttons.rollPendulum != 0) + 2 * (Plotter.buttons.rollAuto != 0);
 }
 
-/// Answers the machine's key for the pressure roll, which switches the roll on and off. A roll that is on can
-/// have gone up by itself, and the key then lowers it again.
+/// Answers the machine's key for the pressure roll, which switches the roll on and off. But a roll that is on
+/// can have gone up by itself, for example in an emergency. The key then leaves the roll switched on, and
+/// lowers it again.
 void SwitchRollByKey() {
   TWFparm& roll = Parm("PressureRoll");
   const bool isHeldUp = Plotter.introduction.holdUp && roll.IsOn();
+  const bool goesDown = isHeldUp || !roll.IsOn();
   // To lower the roll is a motion, which a stop forbids. To raise it is always allowed.
-  if ((isHeldUp || !roll.IsOn()) && !TWFmandate::Current().Holds()) return;
+  if (goesDown && !TWFmandate::Current().Holds()) return;
   if (isHeldUp) {
     Plotter.introduction.lowerRequest = 1;
   } else {
@@ -141,8 +148,8 @@ void SwitchRollByKey() {
   ThePanel->Widget(ID_PRESSURE_ROLL).RefreshValue();
 }
 
-/// Shows by the dryer's button whether the dryer is on. The dryer's program follows this button, and switches
-/// the dryer by itself.
+/// Shows by the dryer's button whether the dryer is on. The dryer has a program of its own, which follows
+/// this button and switches the dryer.
 void ShowDryerPower() {
   ThePanel->Widget(ID_DRYER_POWER_CONTROL).SetState(ThePlotter->dryerProgram.Power.Value() != 0);
 }
@@ -154,7 +161,7 @@ void ResetMediaCounter() {
 /// Changes the feeding compensation of the media profile by `step`.
 void StepFeedingCompensation(double step) {
   TWFparm& compensation = Parm("FeedingCompensation");
-  compensation.SetDouble(compensation.GetDouble() + step, true);
+  compensation.SetDouble(compensation.GetDouble() + step, /*notify=*/true);
   ThePanel->Widget(ID_FEEDING_COMP).RefreshValue();
 }
 

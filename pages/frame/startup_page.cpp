@@ -26,7 +26,7 @@ namespace {
 constexpr int safetyLineCount = 24;  ///< lines for what the safety controller reports
 /// The style of a control that only a service technician can use.
 constexpr std::uint32_t byService = UI_LEVEL(levelTWAdministrator);
-/// The same for a control that takes a press of three seconds.
+/// The style of a control that only a service technician can use, and only by a press of three seconds.
 constexpr std::uint32_t heldByService = byService | UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR;
 constexpr std::uint32_t plainButton = UI_ALTERNATE_SKIN | UI_BUTTON | UI_CENTER;
 
@@ -47,15 +47,17 @@ void SetColour(TWFwidget& widget, Colour colour) {
   widget.SetTextColor(colour.red, colour.green, colour.blue);
 }
 
-/// Returns the first external unit that has this bit set, or null.
+/// Returns the first external unit, such as the dryer or the winder, that has this bit set in its status.
+/// Returns null when there is none.
 const SafetyDevice* FirstDeviceWith(SafetyDevice::StatusBit bit) {
   const auto& devices = ThePlotter->safety.devices;
   const auto found = std::ranges::find_if(devices, [=](const auto& one) { return (one.status & bit) != 0; });
   return found == devices.end() ? nullptr : &*found;
 }
 
-/// Returns the text for an emergency that comes from an external unit. The unit has a text for each bit of
-/// its status. When several bits are set, the text of the highest counts, because it tells most.
+/// Returns the text for an emergency that comes from an external unit, such as the dryer. The unit has texts
+/// for the lowest bits of its status. When several of these bits are set, the text of the highest counts,
+/// because it tells most.
 const char* EmergencyTextOf(const SafetyDevice& device) {
   const char* text = nullptr;
   for (std::size_t bit = 0; bit < device.texts.size(); ++bit) {
@@ -64,8 +66,8 @@ const char* EmergencyTextOf(const SafetyDevice& device) {
   return text && *text != '\0' ? text : "<Emergency from external unit>";
 }
 
-/// Returns why there is an emergency. Without a safety controller the program can't tell more than that there
-/// is one.
+/// Returns why there is an emergency, or that the emergency can be ended now. Without a safety controller the
+/// program can't tell more than that there is an emergency.
 Status EmergencyStatus() {
   if (ThePlotter->SafetyPlcDrv.IsSet()) {
     if (ThePlotter->safety.restartEnabled) return {white, "<Ready to restart>"};
@@ -77,7 +79,8 @@ Status EmergencyStatus() {
 }
 
 /// Returns the text that tells what keeps the machine from moving, or null when nothing does. While the
-/// machine starts or is homed, covers and folds are left out, because the line then shows the progress.
+/// machine starts or is homed, the halt key, covers and folds are left out, because the status line then
+/// shows the progress.
 const char* Hindrance() {
   if (!ThePlotter->MotionBusy) {
     if (MachineState == MachineStateCode::halt) return "<Halt status engaged>";
@@ -125,7 +128,7 @@ void DeclareSafetyBusHelp(PageBuilder& page) {
   }
 }
 
-// For the simulator
+// The button "Load parameters", which only a simulated machine has
 
 /// Lets the operator choose a backup from the working folder or a USB drive, and returns its path. Returns
 /// nothing when he has chosen none.
@@ -170,6 +173,7 @@ void UI_PAGE_StartupPage::Declare(PageBuilder& page) {
   teach_.Set({&safety.teachRequired});
   offersInitialize_ = MayInitialize();
 
+  // With ShowsAllWidgets the layout editor asks for all controls, also for those that are not needed now.
   if (offersInitialize_ || ThePanel->ShowsAllWidgets())
     page.Add(ID_INITIALIZE, Icon("Initialize"), UI_LABEL, {1, 5});
   page.Add(ID_ENTER_MAINTENANCE, Icon("Maintenance"), UI_LEVEL(levelPowerUser), {6, 1});
@@ -188,12 +192,16 @@ void UI_PAGE_StartupPage::Declare(PageBuilder& page) {
 
 void UI_PAGE_StartupPage::DeclareStopSign(PageBuilder& page) const {
   const SafetyWords& safety = ThePlotter->safety;
-  // The sign is also a button: a long press by a service technician has the controller learn its units.
+  // The sign is also a button: after a long press by a service technician, the safety controller learns which
+  // units are on its bus.
   const auto add = [&](const char* icon) { page.Add(ID_EMERGENCY, Icon(icon), heldByService, {0.5, 3.65}); };
   if (MachineState == MachineStateCode::halt && !CTRL_GetStatus(StatusCode::emergency)) return add("Halt");
+  // While the safety controller is not at work, only the status line tells of an emergency or an open cover.
+  // A machine without such a controller counts as one whose controller is at work.
   if (!safety.operational) return;
   if (!safety.lineStatus && !safety.teachRequired) return add("SafetyBusBroken");
-  if (!halts_.IsClear() || ThePanel->ShowsAllWidgets()) add("Emergency");
+  const bool isHalted = !halts_.IsClear();  // by an emergency or an open cover
+  if (isHalted || ThePanel->ShowsAllWidgets()) add("Emergency");
 }
 
 bool UI_PAGE_StartupPage::MayInitialize() const {
@@ -209,16 +217,20 @@ void UI_PAGE_StartupPage::Draw(TWFwndApi& window) {
 }
 
 void UI_PAGE_StartupPage::OnEnter() {
+  // These are the lines of the safety controller, and the advice for a service technician.
   for (int line = 0; line < ID_TEXT1.count; ++line) SetColour(GetWidget(ID_TEXT1[line]), yellow);
   // An emergency ends a test print.
   if (Plotter.emergencyHalt) PRINT_TestDraw(endTestDraw);
 }
 
 void UI_PAGE_StartupPage::OnLeave() {
+  // While the panel shows this page, a browser may switch the machine off. That ends here. OnLeave is also
+  // called after the page was only built out of sight for a browser. Nothing ends then.
   if (IsShown()) PowerOffAllowed = 0;
 }
 
 void UI_PAGE_StartupPage::Refresh(bool timerTick) {
+  // A browser can have the page refreshed out of sight. Then the panel must not change to another page.
   if (IsShown() && !FollowMachine()) return;
   const Status status = CurrentStatus();
   SetColour(GetWidget(ID_INIT_STATUS), status.colour);
@@ -228,8 +240,8 @@ void UI_PAGE_StartupPage::Refresh(bool timerTick) {
   // The map blinks while the heads start, as it is drawn at every second tick only.
   EfwPanelApi::DrawHeadsMap(HeadsInitState != HeadsStateCode::initializing ||
                             ThePanel->RefreshTicks() % 2 != 0);
-  // The check waits for a timer tick. The other refreshes come while the page is built, when nobody would see
-  // the text that the check shows.
+  // The check of the safety controller's version waits for a timer tick. A refresh also comes while the page
+  // is built, when nobody would see the text that the check shows.
   if (timerTick) CheckSafetyVersion();
 }
 
@@ -237,8 +249,9 @@ bool UI_PAGE_StartupPage::FollowMachine() {
   constexpr int pmuTestDelay = 5;  // refreshes
   // While this page is shown, a browser may switch the machine off.
   PowerOffAllowed = 1;
-  // The pressure unit is tested without a homing. Its page opens by itself, but only once in a run.
   if (PmuTestMode && MachineState == MachineStateCode::initializationRequired) {
+    // The program was started to test the ink's pressure unit, which needs no homing. The operator sees this
+    // page for about two seconds. Then the page for the test opens by itself, but only once in a run.
     if (++pmuTestRefreshes_ == pmuTestDelay) ThePanel->ShowPage("InkSupplyParms3");
   } else if (MachineState == MachineStateCode::ready ||
              (MachineState == MachineStateCode::maintenance && !Plotter.emergencyHalt)) {
@@ -253,7 +266,7 @@ bool UI_PAGE_StartupPage::FollowMachine() {
 
 bool UI_PAGE_StartupPage::LayoutIsStale() {
   // MayInitialize is asked as well, because machine control is still busy for a moment after it has set its
-  // state. Until then the machine can't be homed.
+  // state. During that moment the machine can't be homed.
   return state_.Changed() || halts_.Changed() || safetyBus_.Changed() || teach_.Changed() ||
          MayInitialize() != offersInitialize_;
 }
@@ -287,7 +300,7 @@ void UI_PAGE_StartupPage::CheckSafetyVersion() {
 }
 
 void UI_PAGE_StartupPage::ShowSafetyLines() {
-  TWFanswer answer;
+  TWFanswer answer;  // stays empty when there is no controller at work, and then all lines are empty too
   OperationalSafetyController().GetInfo("Status", answer);
   for (int line = 0; line < safetyLineCount; ++line) {
     // The first value only tells whether all is well, so the lines begin with the second.
@@ -297,24 +310,27 @@ void UI_PAGE_StartupPage::ShowSafetyLines() {
 }
 
 void UI_PAGE_StartupPage::Initialize() {
-  // The machine may have changed since the button was drawn. A peer program can also press the button at any
-  // time.
+  // The machine may have changed since the page was drawn, so the page is first displayed anew if needed.
+  // Another program that is connected to this one can press the button at any time. So it is asked once more
+  // whether the machine can be homed.
   if (LayoutIsStale()) Redisplay();
   if (!MayInitialize()) return;
   SetMachineState(MachineStateCode::initializing);
   LoadCounters();  // does nothing when they are loaded already, which usually happens at the program's start
   Redisplay();
-  // The thread sets the machine's state at its end, and this page then gives way to the main page.
+  // The homing thread sets the machine's state at its end, and this page then gives way to the main page.
   CTRL_StartHomingThread();
 }
 
 bool UI_PAGE_StartupPage::OnCommand(const TWFcommand& command) {
-  // Commands are offered to pages out of sight too, and other pages have controls with some of these ids.
+  // Commands are offered to pages out of sight too. This page must not answer them then, because other pages
+  // have controls with some of these ids.
   if (!IsShown()) return OnOtherCommand(command);
   const CommandTable table = {
       {ID_INITIALIZE, atOnce, [this] { Initialize(); }},
-      // The stop sign and the button for the safety bus do the same.
+      // The stop sign and the button for the safety bus do the same: the safety controller learns its units.
       {FromTo(ID_EMERGENCY, ID_FLEXILINE_TEACH), atOnce, CTRL_TeachSafetyBus},
+      // The program starts anew as the model that is chosen in the button's list.
       {ID_MODEL, atOnce, [] { ThePanel->EndModal(TWFpanelApi::modelChosen); }},
       {ID_PARAMETERS_RESTORE, atOnce, LoadBackup},
   };

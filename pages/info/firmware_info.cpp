@@ -19,9 +19,9 @@
 
 namespace {
 
-// The stick
+// Updates, backups and restores, by way of a USB stick.
 
-/// The names of the files that the page offers to install or to restore.
+/// Patterns for the names of the files that the page offers to install or to restore.
 const std::initializer_list<std::string_view> installerPatterns = {"TW VXK*.exe", "TW-CalorX-*.exe",
                                                                    "Navigo-*.exe"};
 const std::initializer_list<std::string_view> backupPatterns = {"*.vxx", "*.vxbk"};
@@ -32,7 +32,8 @@ struct ChosenFile {
 };
 
 /// Lets the operator choose one of the stick's files whose names match `patterns`, and then confirm his
-/// choice. The list opens at `button`. Returns nothing when he does not, or when the stick is gone.
+/// choice. The list opens at `button`, and the name of the chosen file is appended to `question`. Returns
+/// nothing when he chooses or confirms no file, or when the stick is gone.
 std::optional<ChosenFile> ChooseFile(std::initializer_list<std::string_view> patterns, ControlId button,
                                      const char* title, const char* question) {
   const auto stick = UsbStick::Find();
@@ -43,8 +44,8 @@ std::optional<ChosenFile> ChooseFile(std::initializer_list<std::string_view> pat
   return ChosenFile{names[*index], stick->Path(names[*index])};
 }
 
-/// Sends an installer over the network to the Navigo unit, which is a device of its own, and tells the
-/// operator when that has failed.
+/// Sends an installer over the network to the Navigo unit, a device of its own through which print data can
+/// come. Tells the operator when that has failed.
 void SendToNavigo(const std::string& path) {
   switch (SendPackageToNavigo(path)) {
     case NavigoTransfer::done:
@@ -58,16 +59,20 @@ void SendToNavigo(const std::string& path) {
   }
 }
 
-/// Answers "Upgrade firmware". A package for the Navigo unit is sent to that unit. Any other package is
-/// installed by whoever has started this program, after the program's end. So the panel ends at once.
+/// Answers "Upgrade firmware". A package for the Navigo unit is sent to that unit. The program can't install
+/// any other package by itself. So it copies the package and ends. A script that somebody has set up for this
+/// can then install the copy (see docs/machine.md, exit code 1).
 void Install() {
   const auto file =
       ChooseFile(installerPatterns, ID_SOFTWAREUPDATE, "Select installation package", "Installing ");
   if (!file) return;
+  // A package whose name contains "Navigo", with a large or a small N, is for the Navigo unit.
   if (file->name.find("avigo") != std::string::npos) return SendToNavigo(file->path);
   TWFlogger::Printf(MainAppLog(), "Copying %s", file->path.c_str());
   if (!HandOverPackage(file->path)) return EfwPanelApi::ShowMessage("The package cannot be copied!");
-  ThePanel->EndModal(TWFpanelApi::pauseWanted);
+  // With `installWanted` the program ends with the exit code 1. By this code the script for the installation
+  // can see that there is a package to install.
+  ThePanel->EndModal(TWFpanelApi::installWanted);
 }
 
 /// Answers "Backup parameters": writes a backup to the stick, and tells the operator how complete it is.
@@ -77,13 +82,15 @@ void BackUp() {
       UsbStick::PlainName(fmt::format("{} {} {}.vxbk", MachineIdentity.get().manufacturingId,
                                       TIME_Format(timeFileDate, now), TIME_Format(timeHourMinute, now)));
   const auto stick = UsbStick::Find();
-  const TWFpackedBackup backup = TheApp->BackupParameters(true);
+  constexpr bool withAccounts = true;
+  const TWFpackedBackup backup = TheApp->BackupParameters(withAccounts);
   if (!stick || !BACKUP_WriteFile(stick->Path(name), backup.bytes))
     return EfwPanelApi::ShowMessage("Backup failed!");
   // Everything has to be on the stick before the operator reads that the backup is done, because he may pull
   // the stick then.
   SYS_FlushVolume(stick->Path(name));
-  // The message names one file: the first that holds older values, or else the first that is damaged.
+  // The message names one file: the first that holds older values, or else the first that is damaged. Its
+  // text is the same for both.
   if (const auto& files = backup.outdated.empty() ? backup.damaged : backup.outdated; !files.empty()) {
     return EfwPanelApi::ShowMessage(
         fmt::format("Backup done, but not of the latest values!|Cannot save file|{}", files.front()));
@@ -100,11 +107,12 @@ void Restore() {
                                "Restoring parameters from ");
   if (!file) return;
   std::string message;
+  // The empty selection stands for all files of the backup.
   const TWFrestoreResult result = TheApp->RestoreBackup(file->path, {}, message);
   if (EfwPanelApi::AcceptRestore(result, message)) ThePanel->EndModal(TWFpanelApi::dataRestored);
 }
 
-// The identity of the machine
+// The identity of the machine, which the operator can edit on this page.
 
 /// Changes the machine's identity by the function `change`, saves it and shows it.
 void ChangeIdentity(const auto& change) {
@@ -125,17 +133,18 @@ void EditInstallationDate() {
   TWFparm entry("", "", nullptr, 0, "%D");
   if (!ThePanel->ShowKeyboard("Installation date", entry, false)) return;
   auto midnight = static_cast<std::int64_t>(entry.GetDouble());
-  // The entry is midnight of the local calendar. But the panel computer, which WriteFilter_EmbeddedEdition
-  // tells, shows dates in UTC, where that could be the day before. So the date becomes midnight in UTC there.
+  // The entry arrives as the local midnight at which the typed day begins, or as 0 for "no date". But the
+  // panel computer shows dates in UTC, where it can still be the day before at that moment. So on the panel
+  // computer, where WriteFilter_EmbeddedEdition returns true, the date becomes midnight in UTC.
   if (midnight != 0 && WriteFilter_EmbeddedEdition()) {
     midnight = plat::seconds_of(plat::calendar(midnight, plat::Zone::local), plat::Zone::utc);
   }
-  // The date is kept in 32 bits.
+  // The machine's identity keeps the date in 32 bits, which end in the year 2038.
   if (!std::in_range<std::int32_t>(midnight)) return EfwPanelApi::ShowMessage("The date is too late!");
   ChangeIdentity([&](MachineInfo& info) { info.installationDate = static_cast<std::int32_t>(midnight); });
 }
 
-// The counters of the machine's life
+// The counters of the machine's life, and the lines that show the versions.
 
 /// A line of the page that shows a counter. A touch on the line asks whether to reset the counter.
 struct Counter {
@@ -194,13 +203,14 @@ void DeclareVersions(PageBuilder& page, ControlRun labels, const std::vector<std
 }  // namespace
 
 void UI_PAGE_Info_Firmware::Declare(PageBuilder& page) {
-  constexpr ControlRun labels = ID_TEXT1.Named("t");
+  constexpr ControlRun labels = ID_TEXT1.Named("t");  // layout files know these labels by the name "t"
   constexpr std::uint32_t text = UI_LEFT | UI_FONT_MEDIUM, forAdmins = text | UI_LEVEL(levelAdministrator);
   constexpr std::uint32_t button = UI_BUTTON | UI_CENTER | UI_FONT_MEDIUM;
   constexpr PagePlace next{2, afterLast};
 
   std::vector<std::string> versions = TheApp->Versions();
-  // One label is left for the system's id below.
+  // The page has a limited number of labels. One of them is kept for the system's id, which stands below the
+  // versions.
   versions.resize(std::min<std::size_t>(versions.size(), labels.count - 1));
   const MachineInfo identity = MachineIdentity.get();
   const MachineCounters counts = Counters.get();
@@ -214,6 +224,7 @@ void UI_PAGE_Info_Firmware::Declare(PageBuilder& page) {
   page.Add(ID_INST_DATE, "Installation date: " + TIME_Format(timeDateLongYear, identity.installationDate),
            forAdmins, next);
   for (const Counter& counter : counters) {
+    // Only these models have a capping that moves. On all others the heads are lowered onto the capping.
     if (counter.id == ID_CAPPING_MOTION && !ModelIs(models::withLegacyCapping)) continue;
     page.Add(counter.id, fmt::format("{}: {}", counter.name, counter.text(counts)), forAdmins, next);
   }

@@ -24,6 +24,7 @@ constexpr std::uint32_t text = UI_RIGHT | UI_FONT_MEDIUM;
 void AddChannel(PageBuilder& page, int channel, bool isPresent) {
   constexpr std::uint32_t list = UI_EDIT | UI_LEFT | UI_LEVEL(levelPowerUser);
   const double y = channel + 0.75;  // cells
+  // Layout files know the text with the channel's number by the name "ID_TEXT1+c".
   page.Add(ID_TEXT1[channel].Named("ID_TEXT1+c"), std::to_string(channel + 1), text, {1, y + 0.5, 0.4, 0.5});
   page.Add(ID_INKWAVEFORM1[channel], "<Ink type>", list, {1.5, y, 3, 1});
   page.Add(ID_INKCOLOR1[channel], "<Colour>", list, {4.5, y, 1.5, 1});
@@ -34,7 +35,8 @@ void AddChannel(PageBuilder& page, int channel, bool isPresent) {
   page.Add(ID_DISABLE_INK1[channel], "<Disable>", UI_BUTTON | UI_RIGHT | lampRed, {6.5, y + 0.45, 1, 0.55});
 }
 
-/// Adds the settings of the heads' nozzle activation. Of the four only the pulses are sent to the heads.
+/// Adds the four settings that the page calls "Nozzle activation". Only the setting "Pulses" is sent to the
+/// heads, together with their waveforms. The program stores the other three settings, but does not use them.
 void AddNozzleActivation(PageBuilder& page) {
   constexpr std::uint32_t field =
       UI_EDIT | UI_SMALL | UI_BOTTOMCENTER | UI_FONT_TINY | UI_LEVEL(levelAdministrator);
@@ -48,10 +50,11 @@ void AddNozzleActivation(PageBuilder& page) {
 
 // Waveforms from a USB stick
 
-/// The only folder in which new waveforms are looked for. A stick has to be the drive "D:" for that.
+/// The only folder in which the program looks for new waveforms. The drive "D:" is the USB stick.
 constexpr std::string_view offeringFolder = "D:/Waveforms/";
 
-/// Returns the names of the waveforms on the stick, 32 at most.
+/// Returns the names of the waveform files on the USB stick. The operator is offered 32 at most, so any
+/// others are left out.
 std::vector<std::string> OfferedWaveforms() {
   constexpr std::size_t mostNames = 32;
   std::vector<std::string> names;
@@ -61,14 +64,14 @@ std::vector<std::string> OfferedWaveforms() {
   return names;
 }
 
-/// Lets the operator choose a waveform from the stick, and copies it to the installed waveforms, from which
-/// he can then choose it for an ink channel.
+/// Lets the operator choose a waveform from the USB stick, and copies its file to the installed waveforms.
+/// The operator can then choose this waveform for an ink channel.
 void InstallWaveform() {
   constexpr int rowHeight = 35;  // pixels
   const std::vector<std::string> names = OfferedWaveforms();
   const int chosen = UI_ShowPopup(&ThePanel->Widget(ID_INSTALL_WAVEFORM), "Select waveform to install", names,
                                   nullptr, rowHeight);
-  if (chosen < 1) return;  // nothing was chosen
+  if (chosen < 1) return;  // nothing was chosen; the first name has the number 1
   const std::string& name = names[chosen - 1];
   if (!EfwPanelApi::AskYesNo("Installing waveform|" + name)) return;
 
@@ -85,23 +88,22 @@ void InstallWaveform() {
   LoadInks();
 }
 
-// The next two functions answer changes of which the heads have to learn. They answer `notMine`, so that the
-// command goes on to its second row in the table, which sends the waveforms to the heads.
+// The next two functions answer changes of which the heads have to learn. They return `goesOn`, so that the
+// command goes on to its second row in the table of OnCommand. That row sends the waveforms to the heads.
 
 /// Answers a new ink or colour of a channel. The page is built anew, because it shows the colours of the inks
 /// that are installed.
 CommandAnswer TakeInks() {
-  LoadInks(/*reset=*/true);  // also saves the ink usage at once, as the set of inks has changed
+  LoadInks(/*savesUsage=*/true);  // also saves the ink usage at once, as the set of inks has changed
   PRINT_InitPrintModes();
   Redisplay();
-  return CommandAnswer::notMine;
+  return CommandAnswer::goesOn;
 }
 
-/// Answers a new choice of the pulses for the nozzle activation. The page is built anew here too, although
-/// none of its controls depends on the pulses.
+/// Answers a new choice of the pulses for the nozzle activation, and displays the page anew.
 CommandAnswer TakePulses() {
   Redisplay();
-  return CommandAnswer::notMine;
+  return CommandAnswer::goesOn;
 }
 
 }  // namespace
@@ -116,20 +118,22 @@ void UI_PAGE_InkSet::Declare(PageBuilder& page) {
     page.Add(ID_ENABLE_DUAL_CMYK_MODE, "", UI_EDIT | UI_LEFT, {4.5, 0, 1.5, 0.6});
   }
   // The text "Nozzle activation" reaches over the edge of this button. A touch there goes to the control that
-  // was declared first, so the button comes before the text.
+  // was declared first, so the button is declared before the text.
   page.Add(ID_INSTALL_WAVEFORM, "Install waveform", UI_BUTTON | UI_CENTER, {1.5, 9.25, 2, 0.75});
   if (UserLevel() >= levelAdministrator) AddNozzleActivation(page);
 }
 
 void UI_PAGE_InkSet::OnEnter() {
-  // Refresh shows the button when there are waveforms on a stick.
+  // Refresh shows the button "Install waveform" when there are waveforms on a USB stick.
   Show(false, {ID_INSTALL_WAVEFORM});
-  GetWidget(ID_TEXT11).SetMargins(4, 0);  // pixels
+  // The text "Nozzle activation" keeps 4 pixels away from the field after it.
+  GetWidget(ID_TEXT11).SetMargins(4, 0);
 }
 
 void UI_PAGE_InkSet::OnLeave() {
-  // The file of the counters also tells which inks are loaded. OnLeave is called too when the page was only
-  // built out of sight. The page is not shown then.
+  // The counters are saved together with the list of the loaded inks, which the operator may have changed on
+  // this page. OnLeave is also called after the page was only built out of sight for a browser. Nothing is
+  // saved then.
   if (IsShown()) SaveCounters();
 }
 
@@ -140,6 +144,9 @@ void UI_PAGE_InkSet::Refresh(bool /*timerTick*/) {
 bool UI_PAGE_InkSet::OnCommand(const TWFcommand& command) {
   // The ids of the fields for the colours follow those for the inks.
   constexpr ControlRange typesAndColours = FromTo(ID_INKWAVEFORM1, ID_INKCOLOR1[inkChannelLimit - 1]);
+  // Where the same ids have two rows, the first row takes over the new setting, and the second then sends the
+  // waveforms to the heads, which takes time. The pulses go to a head together with its waveform. So after a
+  // change of the pulses `force` has the waveform sent even to a head that already has the same one.
   const CommandTable table = {
       {ID_INSTALL_WAVEFORM, atOnce, InstallWaveform},
       {typesAndColours, atOnce, TakeInks},

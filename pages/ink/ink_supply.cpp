@@ -79,8 +79,9 @@ void AddTanks(PageBuilder& page) {
   // tanks of their own.
   for (int column = 0; column < HeadColumnCount(); ++column) {
     const PagePlace place{ColumnX(column) - (hasTwoTanks ? 0.02 : 0), 0};
-    // Drop and warning take turns in the same place. The brackets hold the size of a picture in pixels.
-    // Without a name the picture is empty, until OnEnter sets the drop in the ink's colour.
+    // Drop and warning take turns in the same place. The brackets hold the size of a picture in pixels. The
+    // drop's picture has no name yet, because OnEnter chooses it by the ink's colour. The drop is also a
+    // button: the ink's pump runs while an engineer of the maker holds it (ForceLoading).
     page.Add(ID_COLOR1[column], Icon("[40,35]"), UI_MOMENTARY, place);
     page.Add(ID_INK1_LOW_LEVEL[column], Icon("Icon_LowInk[40,35]"), UI_LABEL, place);
   }
@@ -94,8 +95,8 @@ void AddTanks(PageBuilder& page) {
   }
 }
 
-/// Adds the target and the reading of the temperatures. The colours that share a head have one heater, so
-/// they get one field.
+/// Adds the rows with the temperatures of the heads: the targets and the readings. The colours that share a
+/// head have one heater, so they get one field in each row.
 void AddTemperatures(PageBuilder& page) {
   AddLabel(page, "Temperature\nsetpoint", 0.7);
   AddLabel(page, "Avg. Temp.", 1.25, 0.4);
@@ -106,8 +107,8 @@ void AddTemperatures(PageBuilder& page) {
   }
 }
 
-/// Returns the control of this ink. With `isAlone` the control serves all inks. Layout files then know it by
-/// the name of the whole run.
+/// Returns the control of this ink from the run `ids`. `isAlone` is true when the page has only the first
+/// control of the run, which then serves all inks. Layout files know this control by the name of the run.
 ControlId Member(const ControlRun& ids, int ink, bool isAlone) {
   return isAlone ? ControlId(ids) : ids[ink];
 }
@@ -115,7 +116,7 @@ ControlId Member(const ControlRun& ids, int ink, bool isAlone) {
 /// Adds the rows for the pressure above the inks: its target, its reading, and the valves. On a machine with
 /// a pressure unit each of these has one control, which serves all inks. On a legacy machine each ink has its
 /// own buttons for the valves, and inks that share their pressure also share the fields for target and
-/// reading.
+/// reading. `y` is the upper edge of the first row, in cells.
 void AddPressures(PageBuilder& page, double y) {
   constexpr std::uint32_t reading = readOut | heldToChange | UI_LEVEL(levelAdministrator);
   constexpr double pmuWidth = 0.7, readingHeight = 0.45;
@@ -124,7 +125,9 @@ void AddPressures(PageBuilder& page, double y) {
   const double width = hasPmu ? pmuWidth : columnWidth;
   const InkChannelMode mode = hasPmu ? InkChannelMode::allFromFirst : ThePlotter->ink.channelMode.load();
   const bool isOneForAll = mode == InkChannelMode::allFromFirst;  // also on some legacy machines
-  const int group = isOneForAll ? columns : mode == InkChannelMode::paired ? 2 : 1;  // inks with one pressure
+  // `group` is how many neighbouring inks share their pressure, and with it the fields for target and
+  // reading.
+  const int group = isOneForAll ? columns : mode == InkChannelMode::paired ? 2 : 1;
 
   AddLabel(page, "Pressure\nvalue", y);
   AddLabel(page, "Current P.", y + rowHeight, readingHeight);
@@ -142,25 +145,27 @@ void AddPressures(PageBuilder& page, double y) {
     AddLabel(page, row.label, y);
     for (int ink = 0; ink < columns; ++ink) {
       page.Add(Member(row.ids, ink, hasPmu), row.caption, row.style, {ColumnX(ink), y, width, rowHeight})
-          .Shows(row.Status(ink));
+          .ShowsStatus(row.Status(ink));
     }
     y += rowHeight;
   }
-  // The program can be started to test the ink pumps. The page then also has a field for their speed, from 0
-  // to 255.
+  // The option "-test_pump" starts the program for a test of the ink pumps. The page then also has a field
+  // for the usual speed of the pumps, from 0 to 255.
   if (hasPmu && TheApp->commandLine.Contains("-test_pump")) {
     page.Add(ID_PMU_PWM_FACTOR, "PWM Factor", readOut | UI_LEVEL(levelTWAdministrator),
              {firstColumn, y, width, 0.75});
   }
 }
 
-/// Adds the rows from the valves of the heads down to the pumps of the capping.
+/// Adds the rows for the ink's way through the heads: the valves at the heads' inlet and outlet, the fill-up,
+/// the button that takes an ink out of service, and the pumps of the capping. `y` is the upper edge of the
+/// first row, in cells.
 void AddInkLines(PageBuilder& page, double y) {
   const auto at = [](int ink, double rowY) { return PagePlace{ColumnX(ink), rowY, columnWidth, rowHeight}; };
   const auto addSwitches = [&](const Switches& row, double rowY) {
     AddLabel(page, row.label, rowY);
     for (int ink = 0; ink < InkChannelCount; ++ink) {
-      page.Add(row.ids[ink], row.caption, row.style, at(ink, rowY)).Shows(row.Status(ink));
+      page.Add(row.ids[ink], row.caption, row.style, at(ink, rowY)).ShowsStatus(row.Status(ink));
     }
   };
   addSwitches(inlets, y);
@@ -182,21 +187,25 @@ void AddTraps(PageBuilder& page) {
     page.Add(air, {hasCaptions ? "Air trap" : "", "[17,17]"}, lamp, {x, 9.35, width, 0.3});
     page.Add(degasser, {hasCaptions ? "Degasser trap" : "", "[17,17]"}, lamp, {x, 9.65, width, 0.3});
   };
+  // The Corvina has two traps of each kind. Their lamps stand side by side, and share the caption.
   const bool hasTwo = ModelIs({models::Corvina});
   addPair(ID_INKSUPPLY_AIR_TRAP, ID_INKSUPPLY_DEGASSER_TRAP, true, hasTwo ? 7.65 : 7.8);
   if (hasTwo) addPair(ID_INKSUPPLY_AIR_TRAP2, ID_INKSUPPLY_DEGASSER_TRAP2, false, 7.8);
 }
 
-/// Adds the row at the lower edge of the page.
+/// Adds the row at the lower edge of the page: the button of the capping, and what only some models have. The
+/// field "Number of tanks" tells whether eight inks have eight main tanks or share four. The field "Vacuum
+/// type" tells what makes the vacuum.
 void AddBottomRow(PageBuilder& page) {
   constexpr std::uint32_t list = UI_EDIT | UI_SMALL | UI_LEFT | UI_FONT_TINY | UI_LEVEL(levelAdministrator);
   const auto at = [](double x, double width) { return PagePlace{x, 9.25, width, 0.75}; };
   const bool isLegacy = !ModelIs(models::withPmu);
   page.Add(ID_CAPPING, "Capping", UI_BUTTON | lampGreen, at(1.8, 0.75));
   if (isLegacy) {
+    // The output that this button switches selects what makes the vacuum: while it is on, the pump does.
     page.Add(ID_DEBUG_DEGASSER_POWER, "Degasser", UI_BUTTON | lampGreen | UI_LEVEL(levelPowerUser),
              at(2.55, 0.75))
-        .Shows(StatusCode::inkSupplyPrinting);
+        .ShowsStatus(StatusCode::inkVacuumByPump);
   }
   if (CanShareTanks()) {
     // On a legacy machine the settings of the recirculation reach down to the usual place of this field.
@@ -208,7 +217,7 @@ void AddBottomRow(PageBuilder& page) {
   if (ModelIs(models::vxkFamily)) AddTraps(page);
 }
 
-/// Returns the mean temperature of the heads in this column.
+/// Returns the mean temperature of the heads in this column, in °C.
 double MeanTemperature(int column) {
   double sum = 0;
   for (int row = 0; row < HeadRowsInUse(); ++row) sum += HeadTemperature[column][row];
@@ -245,7 +254,7 @@ void ToggleSwitch(CommandCall call) {
 /// Answers the choice of a type of vacuum. This switches the same output as the button "Degasser": on for the
 /// type "Pump", and off for "Venturi".
 void TakeVacuumType() {
-  CTRL_SetOutput(OutputCode::inkSupplyPrinting, Parm("InkSupply.VacuumType").IsOn());
+  CTRL_SetOutput(OutputCode::inkVacuumByPump, Parm("InkSupply.VacuumType").IsOn());
 }
 
 /// Gives the new target temperature to all colours of the same head, because they have one heater.
@@ -257,19 +266,23 @@ void TakeTemperature(CommandCall call) {
   }
 }
 
-/// Lets the operator calibrate the pressure sensor of a legacy ink-supply unit. A pressure unit is calibrated
-/// by a button of its own.
-void EnterPressure(CommandCall call) {
-  // The next keyboard that asks for a pressure begins with 0.
+/// Answers the field "Current P.", which shows an ink's pressure, when the operator has held it for 3 s. On a
+/// legacy machine he can then calibrate the ink's pressure sensor. On a machine with a pressure unit the
+/// button "Calibration" does that, and the field only clears the pressure that was typed last.
+void OnPressureHeld(CommandCall call) {
+  // The keyboard that asks for a pressure begins with this value.
   Parm("EnteredPressure").SetValue(0, /*notify=*/true);
   if (!ModelIs(models::withPmu)) CalibratePressureOffset(call.which);
 }
 
 /// Puts an ink back into service. An error that has taken the ink out of service has also shut the ink's
-/// valves, so they are set anew. While the pressure unit has a fault, the valves stay shut. The unit opens
-/// them itself, once it has brought the pressure back.
+/// valves, and has told a legacy ink unit that the ink's main tank is missing. So the tank is reported as
+/// present again, and the valves are set anew.
 void TakeIntoService(int ink) {
   INK_SetOutput(OutputCode::mainTankPresent, ink, true);
+  // While the pressure unit has a fault, the valves stay shut. The unit opens them itself, once it has
+  // brought the pressure back. `a` is the valve at the inlet of the heads. A test bench for pressure units
+  // (PmuTestMode) has no heads, so this valve stays shut there.
   if (ThePlotter->pmu.fault == 0) INK_SetChannelValves(ink, {.a = INK_IsUsable(ink) && !PmuTestMode});
 }
 
@@ -277,16 +290,20 @@ void TakeIntoService(int ink) {
 /// capping. Returns false when that has failed.
 [[nodiscard]] bool StandOverCapping() {
   const auto isRequested = [](const InkFillUp& ink) { return ink.request != 0; };
-  // During the fill-up of another ink the heads are there already. A bench for pressure units has no
-  // carriage.
+  // During the fill-up of another ink the heads are over the capping already. A test bench for pressure units
+  // has no carriage.
   if (PmuTestMode || std::ranges::any_of(ThePlotter->ink.fillUp, isRequested)) return true;
+  // A long function that still uses the carriage or the heads has to end first.
   if (!CTRL_EndLongFunctions()) return false;
   // A legacy machine knows the position of the carriage only after its encoders were read.
   CTRL_UpdateEncoders();
-  if (CTRL_GetStatus(StatusCode::cappingOpen) != 0 && !INK_HasLeftCapping()) return true;
-  const bool isThere =
-      CTRL_LeaveCapping() && CTRL_Execute(CMD_X_POSITION | commandWait,
-                                          Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
+  const bool isOverOpenCapping = CTRL_GetStatus(StatusCode::cappingOpen) != 0 && !INK_HasLeftCapping();
+  if (isOverOpenCapping) return true;
+  // CTRL_LeaveCapping opens the capping, unless it is open already. Then the carriage goes to its place over
+  // the open capping.
+  const bool isThere = CTRL_LeaveCapping() && CTRL_Execute(CMD_X_POSITION | commandWait,
+                                                           Parm("Motion.Carriage.CappingPosition").GetInt(),
+                                                           moveAbsolute, XJogSpeed());
   // The fill-up would end at once if the carriage still seemed to be elsewhere.
   CTRL_UpdateEncoders();
   return isThere;
@@ -298,8 +315,8 @@ void UI_PAGE_InkSupplyParms3::Declare(PageBuilder& page) {
   page.Embed("MenuParms", ID_INKSUPPLYPARMS);
   AddTanks(page);
   AddTemperatures(page);
-  // A machine with capping pumps has a row more for them. All that stands below the row is then this much
-  // lower, in cells.
+  // A machine with capping pumps has a further row for them. `lowered` is by how many cells all that stands
+  // below this row is then lower.
   const double lowered = HasCappingPumps() ? 0.42 : 0;
   if (ModelIs(models::withPmu)) {
     AddInkLines(page, 1.8);
@@ -319,7 +336,8 @@ void UI_PAGE_InkSupplyParms3::OnEnter() {
         .SetIcon(EfwPanelApi::InkDropPicture(InkChannelColour[column], EfwPanelApi::DropSize::medium),
                  /*blink=*/false);
   }
-  // On a bench for pressure units only this page is of use, so the menu leads to no other.
+  // On a test bench for pressure units only this page is of use, so the buttons of the menu that lead to
+  // other pages are disabled.
   if (PmuTestMode) {
     Enable(false,
            {ID_DEBUG, ID_HEADS_DIAGNOSTICS, ID_HEADS_LAYOUT, ID_HEADS_ALIGNMENT_PAGE, ID_HEADS_VOLTAGES,
@@ -329,22 +347,25 @@ void UI_PAGE_InkSupplyParms3::OnEnter() {
 }
 
 void UI_PAGE_InkSupplyParms3::OnLeave() {
-  // OnLeave is also called when the page was only built out of sight. The page is not shown then.
+  // OnLeave is also called after the page was only built out of sight for a browser. The panel has not shown
+  // the page then, so there is nothing to clear.
   if (IsShown()) InkSupplyPageShown = false;
 }
 
 void UI_PAGE_InkSupplyParms3::Refresh(bool timerTick) {
   if (timerTick) isDark_ = !isDark_;
   EfwPanelApi::ShowCapping(GetWidget(ID_CAPPING));
-  ShowStatus(CTRL_GetStatus);
+  ShowStatus(CTRL_GetStatus);  // lights the lamps of the valves and pumps that are on
   for (int column = 0; column < HeadColumnCount(); ++column) {
     GetWidget(ID_INK1_TEMPERATURE[column]).ShowText(ReadOut(MeanTemperature(column)));
-    // A column of a second set of heads has no tank that could be low.
+    // A column of a second set of heads has no tank that could be low, so its warning stays hidden.
     if (column >= InkChannelCount) Show(false, {ID_INK1_LOW_LEVEL[column]});
   }
   for (int ink = 0; ink < InkChannelCount; ++ink) {
+    // Inks that share their pressure have only the field of the first ink. For the others this call does
+    // nothing.
     GetWidget(ID_MENISCUS1[ink]).ShowText(ReadOut(InkChannelMeniscus[ink]));
-    GetWidget(ID_INK1_DISABLE_LOADING[ink]).SetState(INK_HasFault(ink));
+    GetWidget(ID_INK1_DISABLE_LOADING[ink]).SetState(INK_IsOutOfService(ink));
     ShowTanks(ink);
     ShowFillUp(ink);
     EnableValves(ink);
@@ -363,7 +384,8 @@ void UI_PAGE_InkSupplyParms3::ShowTanks(int ink) {
   Show(isLow || !(isPumped && isDark_), {isLow ? warning : drop});
 
   const auto& supply = Plotter.inkSupply;
-  // The lamps of the carriage tanks. The levels of the second tanks follow those of the first tanks.
+  // These are the lamps of the carriage tanks. `levelFull` and `levelLow` hold the levels of all inks' first
+  // tanks, and after them those of the second tanks.
   GetWidget(ID_INK1_L2MAX[ink]).SetState(supply.levelFull[ink]);
   GetWidget(ID_INK1_L2MIN[ink]).SetState(supply.levelLow[ink]);
   GetWidget(ID_INK1_L2MAX2[ink]).SetState(supply.levelFull[inkChannelLimit + ink]);
@@ -376,25 +398,25 @@ void UI_PAGE_InkSupplyParms3::ShowFillUp(int ink) {
   const bool isEnding = !fillUp.request && fillUp.mode != InkFillUp::done;
   TWFwidget& button = GetWidget(ID_INK1_FILL_UP[ink]);
   // The ink comes from its main tank, so this tank must neither be empty nor on its reserve.
-  const bool isUsable = !isEnding && !INK_HasFault(ink) && InkChannelLevel[ink] == InkLevel::filled &&
+  const bool isUsable = !isEnding && !INK_IsOutOfService(ink) && InkChannelLevel[ink] == InkLevel::filled &&
                         CTRL_GetStatus(StatusCode::wasteTankFull) == 0 && Plotter.inkSupply.ready;
   button.Enable(isUsable);
-  // The maker's engineers also see how many seconds the last filling of the tank took.
+  // The maker's engineers also see how many seconds the last filling of the ink's carriage tank took.
   if (UserLevel() >= levelTWAdministrator) button.ShowText(fmt::format("F [{}]", fillUp.duration.load()));
   // The numbers of the fill-up's modes are colours of the lamp: green while ink is loaded, yellow while the
   // ink waits for others.
   button.SetStateEx(fillUp.request, fillUp.mode, /*blink=*/false);
 }
 
-/// A fill-up switches the valves itself. So these buttons are disabled while the ink is filled up, and with
-/// common valves while any ink is.
+/// A fill-up switches the valves itself. So these buttons are disabled while the ink is filled up. Where all
+/// inks share their pressure valves, the buttons are disabled while any ink is filled up.
 void UI_PAGE_InkSupplyParms3::EnableValves(int ink) {
   const bool areCommon = ThePlotter->ink.commonValves;
   const unsigned filling = ThePlotter->ink.fillUpMask;
   const bool areFree = Plotter.inkSupply.ready && (areCommon ? filling : filling & (1U << ink)) == 0;
   for (const Switches& row : allSwitches) Enable(areFree, {row.ids[ink]});
-  // Where two inks share a main tank, the button "D" of the first ink serves both. Such inks always have
-  // common valves.
+  // Two inks that share a main tank also share their pressure valves. The button "D" of the first ink serves
+  // both.
   const bool followsPartner = areCommon && TankPartnerOf(ink) < ink;
   Enable(areFree && !followsPartner, {ID_INK1_DISABLE_LOADING[ink]});
 }
@@ -414,16 +436,18 @@ bool UI_PAGE_InkSupplyParms3::OnCommand(const TWFcommand& command) {
       {ID_VACUUM_TYPE, atOnce, TakeVacuumType},
       {ID_INK1_DISABLE_LOADING, atOnce, [this](CommandCall call) { TakeDisabling(call.which); }},
       {ID_INK1_FILL_UP, atOnce, [this](CommandCall call) { ToggleFillUp(call.which); }},
+      // These are the buttons of `allSwitches`.
       {FromTo(ID_INK1_INTERC_VALVE, ID_INK1_CAPPING_PUMP[inkChannelLimit - 1]), atOnce, ToggleSwitch},
       {ID_TARGET_TEMP1, atOnce, TakeTemperature},
-      {ID_MENISCUS1, atOnce, EnterPressure},
-      {ID_DEBUG_DEGASSER_POWER, atOnce, [] { Invert(OutputCode::inkSupplyPrinting); }},
+      {ID_MENISCUS1, atOnce, OnPressureHeld},
+      {ID_DEBUG_DEGASSER_POWER, atOnce, [] { Invert(OutputCode::inkVacuumByPump); }},
 
       {ID_PMU_TAB, atOnce, [this] { panel_.Select(Tab::pmu); }},
       {ID_SPITTING_TAB, atOnce, [this] { panel_.Select(Tab::spitting); }},
       {ID_RECIRCULATION_TAB, atOnce, [this] { panel_.Select(Tab::recirculation); }},
       {ID_PMU_PID_ENABLED, atOnce,
        [] { ThePlotter->pmu.controller.SetEnabled(!ThePlotter->pmu.controller.enabled); }},
+      // The pressure unit has shut down after a fault. It starts again when this flag is cleared.
       {ID_PMU_RESET_FAULT, atOnce, [] { ThePlotter->pmu.fault = 0; }},
       {ID_PMU_CALIBRATION, atOnce, CalibratePmuSensor},
   };
@@ -431,7 +455,8 @@ bool UI_PAGE_InkSupplyParms3::OnCommand(const TWFcommand& command) {
 }
 
 void UI_PAGE_InkSupplyParms3::TakeDisabling(int ink) {
-  const bool isDisabled = INK_HasFault(ink);
+  // The touch of the button has already changed the parameter that INK_IsOutOfService reads.
+  const bool isDisabled = INK_IsOutOfService(ink);
   // An ink without a partner is its own partner. It is then set twice, which does no harm.
   for (const int concerned : {ink, TankPartnerOf(ink)}) {
     Parm("InkSupply.Color%d.DisableInkLoading", concerned).SetInt(isDisabled);
@@ -445,6 +470,7 @@ void UI_PAGE_InkSupplyParms3::ToggleFillUp(int ink) {
   auto& fillUps = ThePlotter->ink.fillUp;
   const bool begins = !fillUps[ink].request;
   if (begins && !StandOverCapping()) return;
+  // An ink without a partner is its own partner. Its request is then set twice, which does no harm.
   for (const int concerned : {ink, TankPartnerOf(ink)}) fillUps[concerned].request = begins;
   Refresh(/*timerTick=*/false);
 }

@@ -51,8 +51,8 @@ constexpr PmuRow vacuumTankRow = {
     .style = UI_FONT_TINY | forMaker,
     .y = 0,
     .height = 0.75};
-/// The captions of this row are hidden, because they are those of the row above. The keyboard still shows
-/// them.
+/// The captions of this row are hidden, because the row above shows the same captions. The keyboard still
+/// shows them when a field is edited.
 constexpr PmuRow pressureTankRow = {
     .titleId = ID_T_PTK,
     .title = "Pressure tank",
@@ -71,6 +71,8 @@ constexpr PmuRow pumpRow = {
     .style = UI_FONT_TINY | forMaker,
     .y = 1.25,
     .height = 0.75};
+/// The vacuum in the carriage tanks as two sensors read it: the meniscus sensor (CKD), and the pressure
+/// regulator's own sensor (SMC). The fields "fb" are in mbar, and the fields "analog" show the raw values.
 constexpr PmuRow sensorRow = {.titleId = ID_T_CTK,
                               .title = "Carriage tanks",
                               .titleY = 2.35,
@@ -80,16 +82,17 @@ constexpr PmuRow sensorRow = {.titleId = ID_T_CTK,
                               .y = 2,
                               .height = 0.75};
 
-/// The captions of `sensorRow` on a machine with the precision sensor (HPS).
+/// The captions of `sensorRow` on a machine whose meniscus sensor is the precision sensor (HPS).
 constexpr std::array precisionCaptions = {"HPS fb", "SMC2 fb", "HPS analog", "SMC2 analog"};
 
-/// Adds a row to the tab "PMU", whose upper edge is `top`.
+/// Adds a row to the tab "PMU". `top` is the upper edge of the tab, in cells.
 void AddPmuRow(PageBuilder& page, const PmuRow& row, double top) {
   constexpr double width = 0.84;
   const bool isOfSensors = &row == &sensorRow;
   const auto& captions = isOfSensors && PMU_HasPrecisionSensor() ? precisionCaptions : row.captions;
-  // In layout files the fields of `sensorRow` have names without ids.
-  const auto add = isOfSensors ? &PageBuilder::AddCopy : &PageBuilder::Add;
+  // Layout files know the fields of `sensorRow` by names such as "ID_PMU_CKD_FB". Add would put the id behind
+  // the name, and AddWithPlainName does not.
+  const auto add = isOfSensors ? &PageBuilder::AddWithPlainName : &PageBuilder::Add;
   page.Add(row.titleId, row.title, UI_RIGHT | UI_FONT_TINY, {3, top + row.titleY, 0.9, 0.4});
   for (std::size_t i = 0; i < row.ids.size(); ++i) {
     (page.*add)(row.ids[i], captions[i], smallField | row.style,
@@ -97,6 +100,8 @@ void AddPmuRow(PageBuilder& page, const PmuRow& row, double top) {
   }
 }
 
+/// Adds the tab "PMU", with the readings and limits of the pressure unit, its status, and the buttons for its
+/// service. `top` is the upper edge of the tab, in cells.
 void AddPmu(PageBuilder& page, double top) {
   page.Frame("", {3, top, 4.35, 4});
   for (const PmuRow* row : {&vacuumTankRow, &pressureTankRow, &pumpRow, &sensorRow})
@@ -105,6 +110,9 @@ void AddPmu(PageBuilder& page, double top) {
   page.Add(ID_PMU_STATUS, "", UI_LEFT, {4, top + 2.85, 3, 0.4});
 
   const double y = top + 3.35;
+  // The lamp stands at the left of the buttons. With UI_RIGHT its caption reaches from the lamp to the left,
+  // and so does not cover the buttons. All pages give their lamps the text "[17,17]", a size in pixels. But a
+  // lamp always shows a picture of the skin, and UI_SMALL decides the size.
   page.Add(ID_PMU_DEGASSER_TRAP, {"Degasser trap", "[17,17]"},
            UI_LED | UI_SMALL | UI_RIGHT | UI_FONT_TINY | lampRed, {3.84, y, 1.05, 0.4});
   page.Add(ID_PMU_RESET_FAULT, "Reset fault", smallButton, {4, y, 1, 0.6});
@@ -113,7 +121,8 @@ void AddPmu(PageBuilder& page, double top) {
   page.Add(ID_PMU_PID_ENABLED, "PID enabled", smallButton | lampGreen | forMaker, {6, y, 1, 0.6});
 }
 
-/// Adds the buttons of the tabs. A machine without spitting or recirculation has no tab for that.
+/// Adds the buttons of the tabs, side by side. Spitting and recirculation have a tab only on a machine that
+/// has them. `y` is the upper edge of the buttons, in cells.
 void AddTabs(PageBuilder& page, double y) {
   constexpr double width = 0.8;
   double x = 3;
@@ -157,6 +166,7 @@ constexpr Setting recirculationSettings[] = {
     {ID_RECIRC_ONIDLE_DURATION, "Duration[sec]", number, {5.4, 5.3, 0.6, 0.6}, {6.5, 8.8, 0.9, 0.7}},
 };
 
+/// Adds the controls in `settings`, each `lowered` cells below its usual place.
 void AddSettings(PageBuilder& page, std::span<const Setting> settings, double lowered) {
   for (const Setting& setting : settings) {
     PagePlace place = ModelIs(models::withPmu) ? setting.onTab : setting.withoutTabs;
@@ -172,6 +182,7 @@ void PressurePanel::Declare(PageBuilder& page, double lowered) {
     AddPmu(page, 5.15 + lowered);
     AddTabs(page, 4.5 + lowered);
   }
+  // On a machine without tabs these settings stand side by side.
   if (HasSpitting()) AddSettings(page, spittingSettings, lowered);
   if (HasRecirculation()) AddSettings(page, recirculationSettings, lowered);
 }
@@ -199,19 +210,23 @@ void PressurePanel::ShowTab(Tab tab) {
     }
   };
   // Hiding a control wipes whatever is shown in its place. All tabs use the same place, so the chosen tab is
-  // shown last.
+  // shown last. The calls for a tab that the machine does not have do nothing.
   for (const Tab other : {Tab::pmu, Tab::spitting, Tab::recirculation}) {
     if (other != tab) show(other, false);
+    // The buttons of the tabs have ids that follow each other. The button of the chosen tab is lit.
     page_.GetWidget(ID_PMU_TAB + static_cast<int>(other)).SetState(other == tab);
   }
   show(tab, true);
 }
 
-/// Enables the settings that have an effect now, and disables the others. On a machine without tabs this
-/// leaves the settings of the spitting out, so they can always be changed.
+/// Enables the settings whose function is switched on, and disables the others. On a machine with tabs this
+/// concerns the tab that was chosen last. On a machine without tabs it concerns only the recirculation: the
+/// settings of the spitting are never disabled there, because `selected_` stays at `pmu`.
 void PressurePanel::Refresh() {
   const bool hasTabs = ModelIs(models::withPmu);
   if (hasTabs) ShowPmu();
+  // The spitting can be switched off for the whole machine while the page shows. Its tab then stays on the
+  // page, but is disabled.
   page_.Enable(HasSpitting(), {ID_SPITTING_TAB});
   if (selected_ == Tab::spitting) {
     page_.Enable(Parm("InkSupply.Spitting.OnIdleEnable").IsOn(),
@@ -230,6 +245,8 @@ void PressurePanel::ShowPmu() {
   const PmuWords& pmu = ThePlotter->pmu;
   // The machine's words count a vacuum as a positive number, but the operator sees it as a negative one.
   const auto whole = [](const Scaler& gauge) { return plat::clamp_to_integer<int>(gauge.GetValue()); };
+  // The ids with CKD belong to the meniscus sensor, and those with SMC to the pressure regulator's own
+  // sensor.
   const std::pair<int, int> numbers[] = {
       {ID_PMU_NEG_PRESS_CURRENT, -whole(pmu.negativeTank)},
       {ID_PMU_NEG_VALVE_SWITCH, pmu.negativeValveOperations},
@@ -244,18 +261,21 @@ void PressurePanel::ShowPmu() {
   for (const auto& [id, value] : numbers) page_.GetWidget(id).ShowText(std::to_string(value));
   page_.GetWidget(ID_PMU_PUMP_RUNNING_TIME).ShowText(TIME_Format(timeDuration, pmu.pumpTime));
   page_.GetWidget(ID_PMU_CKD_FB).ShowText(ReadOut(-pmu.MeniscusMbar()));
-  page_.GetWidget(ID_PMU_SMC_FB).ShowText(ReadOut(pmu.analogInput3.GetValue() / -10));  // in tenths of a mbar
+  // `analogInput3` is in 1/10 mbar.
+  page_.GetWidget(ID_PMU_SMC_FB).ShowText(ReadOut(pmu.analogInput3.GetValue() / -10));
   page_.GetWidget(ID_PMU_STATUS).ShowText(pmu.statusText.load());
   page_.GetWidget(ID_PMU_PID_ENABLED).SetState(pmu.controller.enabled);
   page_.GetWidget(ID_PMU_DEGASSER_TRAP).SetState(pmu.degasserTrap);
   page_.Enable(pmu.fault, {ID_PMU_RESET_FAULT});
 
   // The button "Calibration" has a green lamp while the sensor is calibrated, and none while it is not. The
-  // precision sensor needs no calibration. A blue lamp warns that only the parameters hold the calibration:
-  // it stays behind when the pressure unit's board is moved to another machine.
+  // precision sensor needs no calibration, so its lamp is always green. A blue lamp warns that only the
+  // parameters hold the calibration, so it is lost when the unit's board is moved to another machine.
   const bool isPrecise = PMU_HasPrecisionSensor();
   const PmuCalibrationSource source = isPrecise ? PmuCalibrationSource::eeprom : pmu.calibrationSource.load();
   TWFwidget& calibration = page_.GetWidget(ID_PMU_CALIBRATION);
+  // Only the maker's engineers can use the button (see AddPmu). An administrator who touches it is asked for
+  // another login. For everybody below his level the touch does nothing.
   calibration.Enable(!isPrecise && UserLevel() >= levelAdministrator);
   calibration.SetStateEx(source != PmuCalibrationSource::none,
                          source == PmuCalibrationSource::parameters ? lampBlue : lampGreen, /*blink=*/false);

@@ -19,14 +19,15 @@
 // Each row names the ids that it answers, how its handler works (TWFwork), and the handler itself. Several
 // rows may answer the same id. They are tried in order until one has answered the command. So a command that
 // first asks the operator, and then works for long, has two rows. The first is `atOnce`, and answers
-// `notMine` when the work is to begin. The second is `takesTime`, and does the work.
+// `goesOn` when the work is to begin. The second is `takesTime`, and does the work.
 
 /// The command as the handler of a row gets it.
 struct CommandCall {
   int id;
   int which;  ///< the place of `id` in the row's range, counted from 0
-  /// True when the button of a row `held` was pressed, and false when it was released. What the button moves
-  /// has to move exactly while this is true. In rows of another kind this is always false.
+  /// True when the button of a row `held` was pressed, and false when it was released. So the handler begins
+  /// a motion when this is true, and ends the motion when this is false. In rows of another kind this is
+  /// always false.
   bool pressed;
 };
 
@@ -35,7 +36,7 @@ enum class CommandAnswer {
   done,
   /// The command goes on to the table's next row with its id. After the last row it goes on to the next page,
   /// and then to the main panel.
-  notMine
+  goesOn
 };
 
 /// The function that answers the commands of a row. It may take a CommandCall or nothing. If it returns
@@ -46,8 +47,8 @@ class CommandHandler {
   requires std::invocable<Function, CommandCall> || std::invocable<Function> CommandHandler(
       Function function) {
     if constexpr (!std::invocable<Function, CommandCall>) {
-      // This wrapper takes the argument that the function does without. The constructor then begins anew with
-      // the wrapper.
+      // The function takes no CommandCall. So it is wrapped in a function that takes one and ignores it, and
+      // the assignment calls this constructor again for the wrapper.
       *this = [function](CommandCall) { return function(); };
     } else if constexpr (std::is_void_v<std::invoke_result_t<Function, CommandCall>>) {
       function_ = [function](CommandCall call) {
@@ -68,7 +69,7 @@ class CommandHandler {
 /// A row of a command table: which commands it answers, and how.
 struct CommandRow {
   ControlRange ids;
-  TWFwork work;  ///< decides the thread of the handler; `held` is for UI_MOMENTARY controls
+  TWFwork work;  ///< decides the thread of the handler; `held` is for buttons that act while they are held
   CommandHandler handler;
 };
 using CommandTable = std::initializer_list<CommandRow>;

@@ -14,18 +14,26 @@ constexpr auto allLines = Collect(std::make_integer_sequence<int, controlLineCou
 
 /// Tells for each id which line of control_ids.h gives it to a control.
 struct IdOwners {
-  std::array<int, catalogue::idEnd> line{};  ///< by id; 0 when no control has the id
+  /// The number of the line that gives the id to a control, by id. Lines count from 1, so 0 means that no
+  /// control has the id.
+  std::array<int, catalogue::idEnd> line{};
   // These two are 0 unless two controls have the same id. Then they are the lines of both.
   int duplicateLine = 0, originalLine = 0;
 };
 
+/// Finds out which line gives each id to a control, and whether two lines give the same id to different
+/// controls.
 consteval IdOwners FindOwners() {
   IdOwners owners;
   for (int number = 0; number < controlLineCount; ++number) {
     const ControlLine& line = allLines[number];
-    // A line that makes its id of another control's name ("ID_…") only gives that control a second name.
-    if (line.source.empty() || line.source.starts_with("ID_")) continue;
+    const bool definesControl = !line.source.empty();
+    // Some lines take their id from another line, such as CONTROL(ID_TEXT2, ID_TEXT1[1]). These two names are
+    // meant to have the same id.
+    const bool repeatsAnId = line.source.starts_with("ID_");
+    if (!definesControl || repeatsAnId) continue;
     for (int id = line.ids.first; id <= line.ids.last; ++id) {
+      // 0 means that no line before this one has given the id to a control.
       if (owners.line[id] != 0) owners.duplicateLine = number, owners.originalLine = owners.line[id];
       owners.line[id] = number;
     }
@@ -34,8 +42,8 @@ consteval IdOwners FindOwners() {
 }
 constexpr IdOwners owners = FindOwners();
 
-/// Returns a line whose control has the id of a parameter, although the line does not name the parameter by
-/// ParmId. Returns 0 when there is no such line.
+/// Looks in control_ids.h for a line that gives a control the id of a parameter by mistake, which means that
+/// the line does not take the id from ParmId. Returns the number of such a line, or 0 when there is none.
 consteval int LineThatTakesAParameter() {
   int line = 0;
   // Looks for the parameters in `rows`, which are rows of the parameter catalogue.
@@ -54,8 +62,9 @@ consteval int LineThatTakesAParameter() {
   return line;
 }
 
-/// Returns a line whose control has the id of a machine's key, although the line does not name the key.
-/// Returns 0 when there is no such line.
+/// Looks in control_ids.h for a line that gives a control the id of a machine's key by mistake, which means
+/// that the line does not take the id from the key. Returns the number of such a line, or 0 when there is
+/// none.
 consteval int LineThatTakesAKey() {
   for (const int key : machineKeys) {
     const int owner = owners.line[key];
@@ -72,7 +81,7 @@ consteval int LastId() {
 }
 
 // When one of these checks fails, the compiler prints the two numbers that differ. In the first four checks
-// the number that is not 0 is the line of control_ids.h that is wrong.
+// the number that is not 0 is the line of control_ids.h that the check's text speaks of.
 static_assert(owners.duplicateLine == 0, "this line has the id of another control");
 static_assert(owners.originalLine == 0, "that one is in this line");
 static_assert(LineThatTakesAParameter() == 0,

@@ -14,7 +14,8 @@
 // A new control takes the id `firstFreeControl`. Whoever adds the control then raises this number to the next
 // free id. The build fails when the control has the id of another control, of a parameter or of a machine's
 // key (control_ids.cpp). A touch of the control would otherwise also do what the other one does. If a control
-// is meant to have such an id, its line names the other one: ID_…, ParmId("…") or key….
+// is meant to have such an id, its line names the other one: ID_…, ParmId("…") or key…. The ids dryer… belong
+// to controls that also exist in the dryer's own program.
 inline constexpr int firstFreeControl = 1780;
 
 /// What a line of this file defines. The checks in control_ids.cpp look at that.
@@ -22,7 +23,7 @@ struct ControlLine {
   ControlRange ids = 0;
   std::string_view source{};  ///< the text of the id, such as "ID_TEXT1[1]"
 };
-/// The entry of each line; empty for a line without a control.
+/// What the line with the number `line` of this file defines. Empty for a line that defines no control.
 template <int line>
 inline constexpr ControlLine controlLine;
 
@@ -31,14 +32,16 @@ inline constexpr ControlLine controlLine;
   inline constexpr ControlId name = {id, #name}; \
   template <>                                    \
   inline constexpr ControlLine controlLine<__LINE__> = {name, #id}
-/// Defines a run of `count` controls. In layout files the name of each single control ends in `suffix`.
+/// Defines a run of `count` controls, such as ID_INK1. In layout files ID_INK1[0], ID_INK1[1] and so on all
+/// have the name "ID_INK1+i", which ends in `suffix`. This suffix is only a text, and is never calculated.
+/// The id behind the name tells the controls apart.
 #define CONTROL_RUN(name, id, count, suffix)                             \
   inline constexpr ControlRun name = {{id, #name}, count, #name suffix}; \
   template <>                                                            \
   inline constexpr ControlLine controlLine<__LINE__> = {name, #id}
 
-// Starting up, and the operating pages. ID_LOCAL is the button "pause", and ID_REMOTE the button "play".
-// ID_TEST_LOCAL and ID_TEST_REMOTE are the same two on the page of a test print.
+// The controls of the start-up page and of the operating pages. ID_LOCAL is the button "pause", and ID_REMOTE
+// the button "play". ID_TEST_LOCAL and ID_TEST_REMOTE are the same two buttons on the page of a test print.
 CONTROL(ID_INITIALIZE, dryerInitialize);
 CONTROL(ID_ENTER_MAINTENANCE, 2);
 CONTROL(ID_EMERGENCY, 3);
@@ -60,11 +63,11 @@ CONTROL(ID_HOME, 26);
 CONTROL(ID_CAPPING, 28);
 CONTROL(ID_BELT_MOVE_BACK, 29);
 CONTROL(ID_CLOSE_REMOTE_PANEL, dryerHidePanel);
-CONTROL(ID_PAUSE_AND_PARK, keyMediaNearEnd);
+CONTROL(ID_PAUSE_AND_PARK, keyPauseAndPark);
 CONTROL(ID_PRINTSTART, ParmId("Status.PrintStart"));
 CONTROL(ID_PRINTWIDTH, ParmId("Status.PrintWidth"));
 
-// The units beside the belt, which the operator switches on the operating pages.
+// The controls of the units beside the belt, which the operator switches on the operating pages.
 CONTROL(ID_STATIC_BARS, ParmId("Status.ElectrostaticBars.Enable"));
 CONTROL(ID_STATIC_BARS_POWER_BUTTON, 44);
 CONTROL(ID_STATIC_BARS_DISCHARGE, ParmId("Status.ElectrostaticBars.Discharge"));
@@ -96,8 +99,9 @@ CONTROL(ID_VACUUM_PLATE_POWER_BUTTON, 84);
 CONTROL(ID_IR_MODULE, ParmId("Status.IR"));
 CONTROL(ID_IR_POWER_BUTTON, 87);
 
-// What the operating pages show. ID_ENV_… show the temperature (T) and humidity (H) of the room. ID_INK1 are
-// the drops of the inks on the operating pages, and ID_COLOR1 those on the ink pages.
+// The texts and pictures of the operating pages, and the buttons that feed the media. ID_ENV_… show the
+// temperature (T) and humidity (H) of the room. ID_INK1 are pictures of drops, one for each ink, on the
+// operating pages. ID_COLOR1 are such drops on the ink pages.
 CONTROL(ID_STATUS, 88);
 CONTROL(ID_JOBNAME, 89);
 CONTROL(ID_PRINTMODE, 90);
@@ -122,7 +126,7 @@ CONTROL(ID_LOCALMODEPAGE, 110);
 CONTROL_RUN(ID_INK1, 111, 8, "+i");
 CONTROL_RUN(ID_COLOR1, 119, 8, "+c");
 
-// Cleaning the heads.
+// The controls for the cleaning of the heads.
 CONTROL(ID_CLEANING, 127);
 CONTROL(ID_HEAD_STRONG_PURGE, 128);
 CONTROL(ID_HEAD_CLEANING, 129);
@@ -136,7 +140,7 @@ CONTROL(ID_CARRIAGE_MAINTENANCE, 150);
 CONTROL(ID_CAPPING_PUMPS, ParmId("CappingPumps"));
 CONTROL(ID_BACK_FROM_CLEANING, 152);
 
-// The information pages.
+// The controls of the information pages.
 CONTROL(ID_INFO, 154);
 CONTROL(ID_ENVHISTORY, 155);
 CONTROL(ID_PRINTEDJOBS, 156);
@@ -156,7 +160,7 @@ CONTROL(ID_CARRIAGE_SCANS, 169);
 CONTROL(ID_PRINTED_METERS, 170);
 CONTROL(ID_INSTALLED_HEADS, 171);
 
-// The media and how the machine prints on them.
+// The controls for the media, and for how the machine prints on them.
 CONTROL(ID_ENTER_MENU_MEDIA, 172);
 CONTROL(ID_MEDIANAME, ParmId("Status.CurrentMediaName"));
 CONTROL(ID_MEDIACODE, ParmId("Status.CurrentMediaCode"));
@@ -186,7 +190,7 @@ CONTROL(ID_HEAD_HEIGHT_CHECK, 207);
 CONTROL(ID_FEEDING_SHEET_FWD, 208);
 CONTROL(ID_FEEDING_SHEET_BCK, 209);
 
-// The settings.
+// The controls for the settings.
 CONTROL(ID_SETUP, 210);
 CONTROL(ID_SETTINGS, 211);
 CONTROL(ID_ACTIVEHEADSROWS, ParmId("Settings.ActiveHeadsRows"));
@@ -219,7 +223,7 @@ CONTROL_RUN(ID_DISABLE_INK1, ParmId("Color%dDisabled"), 8, "+c");
 CONTROL(ID_ENABLE_DUAL_CMYK_MODE, ParmId("InkSet.EnableDualCMYKmode"));
 CONTROL(ID_PASSWORDS, 277);
 
-// Accounts.
+// The controls for the operators' accounts.
 CONTROL(ID_ADDUSER, 285);
 CONTROL(ID_ADDPOWERUSER, 286);
 CONTROL(ID_ADDADMIN, 287);
@@ -232,8 +236,9 @@ CONTROL(ID_UPDATEPASSWORDS, 293);
 CONTROL(ID_LOGIN_REQUIRED_TO_PRINT, ParmId("Options.LoginRequiredToPrint"));
 CONTROL(ID_DISABLE_HTTP_AUTHENTICATION, 295);
 
-// The heads: layout, alignment, voltages. In the names of the runs C1 is the first colour, and H1 the first
-// row of heads. ID_FIRE6_… are the settings of the nozzle activation.
+// The controls for the layout, the alignment and the voltages of the heads. In the names of the runs C1 is
+// the first colour, and H1 the first row of heads. ID_FIRE6_… are the settings that the panel calls "Nozzle
+// activation".
 CONTROL(ID_PARAMETERS, 297);
 CONTROL(ID_HEADS_LAYOUT, 298);
 CONTROL(ID_NUMBER_OF_COLORS, ParmId("HeadsLayout.NumberOfColors"));
@@ -281,7 +286,8 @@ CONTROL_RUN(ID_HEADVOFFSET_C1_H1, ParmId("Color%dRow%dVoltageOffset"), 64, "+n*8
 CONTROL_RUN(ID_HEAD_SUBVOFFSET_C1_H1_1, ParmId("Color%dRow%dTrim%d"), 256,
             "+(n+HeadsVoltages_Scroll_Pos)*8*4+c*4+s");
 
-// The mechanical parameters. X is the carriage.
+// The controls for the mechanical parameters, and for some settings of carriage and belt. An X in their names
+// stands for the carriage.
 CONTROL(ID_MECHPARMS, 918);
 CONTROL(ID_INK_DUST_EXHAUSTER, ParmId("Settings.Enable.InkDustExauster"));
 CONTROL(ID_HEADS_ZERO_MOVETO, 928);
@@ -306,8 +312,8 @@ CONTROL(ID_UNWINDER_SENSOR_SET, 1076);
 CONTROL(ID_UNWINDER1000_SENSOR_SET, 1079);
 CONTROL(ID_UNWINDER500_SENSOR_SET, 1080);
 
-// The ink supply. L2MAX and L2MIN are the lamps for a carriage tank that is full or low. Those with a 2 at
-// the end belong to the second tank of each ink, which only the model Corvina has.
+// The controls for the ink supply. L2MAX and L2MIN are the lamps for a carriage tank that is full or low.
+// L2MAX2 and L2MIN2 belong to the second tank of each ink, which only the model Corvina has.
 CONTROL(ID_INKSUPPLYPARMS, 1101);
 CONTROL(ID_VACUUM_TYPE, ParmId("InkSupply.VacuumType"));
 CONTROL(ID_NUMBER_OF_TANKS, ParmId("InkSupply.NumberOftanks"));
@@ -334,9 +340,10 @@ CONTROL(ID_INKSUPPLY_AIR_TRAP, 1254);
 CONTROL(ID_INKSUPPLY_AIR_TRAP2, 1255);
 CONTROL(ID_DEBUG_DEGASSER_POWER, 1256);
 
-// The pressure unit (PMU), spitting and recirculation. NEG and POS stand for the unit's vacuum tank and
-// pressure tank. CKD is the sensor for the pressure of the ink, and SMC the sensor in the unit's pressure
-// regulator. ID_T_… are the titles of the rows.
+// The controls for the pressure unit (PMU), the recirculation of the inks, and the spitting, in which the
+// heads fire ink to keep their nozzles wet. NEG and POS stand for the unit's vacuum tank and pressure tank.
+// CKD is the sensor for the pressure of the ink, and SMC the sensor in the unit's pressure regulator. ID_T_…
+// are the titles of the rows.
 CONTROL(ID_PMU_NEG_PRESS_MIN, ParmId("InkSupply.PMU.NegativePressureMin"));
 CONTROL(ID_PMU_NEG_PRESS_CURRENT, 1258);
 CONTROL(ID_PMU_NEG_PRESS_MAX, ParmId("InkSupply.PMU.NegativePressureMax"));
@@ -382,7 +389,7 @@ CONTROL(ID_RECIRC_ENABLE, ParmId("InkSupply.Recirculation.Enable"));
 CONTROL(ID_RECIRC_ONIDLE_FREQ, ParmId("InkSupply.Recirculation.OnIdleFreq"));
 CONTROL(ID_RECIRC_ONIDLE_DURATION, ParmId("InkSupply.Recirculation.OnIdleDuration"));
 
-// Test prints.
+// The controls for test prints.
 CONTROL(ID_ADVANCEDTEST, 1309);
 CONTROL_RUN(ID_TESTCOLOR1, ParmId("Color%dTestPrint"), 8, "+c");
 CONTROL(ID_TESTDOTSIZE, ParmId("TestDotSize"));
@@ -403,8 +410,8 @@ CONTROL(ID_FEEDING_STEP_TEST, 1342);
 CONTROL(ID_FEEDING_STEP_ADVANCE, ParmId("Status.Test.FeedStepMM"));
 CONTROL(ID_TEST_BITMAP, 1345);
 
-// Diagnostics of the heads and of the axes. X is the carriage, Y the belt, Z the height of the heads, and S
-// the moving roll.
+// The controls for diagnosing the heads and the axes. In their names X stands for the carriage, Y for the
+// belt, Z for the height of the heads, and S for the moving roll.
 CONTROL(ID_HEADS_DIAGNOSTICS, 1347);
 CONTROL(ID_BOARDSPOWER, ParmId("Status.BoardsPower"));
 CONTROL(ID_HEADS_REINIT, 1349);
@@ -466,7 +473,7 @@ CONTROL(ID_DEBUG_CAPPING_WATER, ParmId("CappingWater"));
 CONTROL(ID_LED_CAPPING_UP, 1412);
 CONTROL(ID_LED_CAPPING_DOWN, 1413);
 
-// Diagnostics of wiper and washer, and of the beeper and the beacons.
+// The controls for diagnosing the wiper, the washer, the beeper and the beacons.
 CONTROL(ID_DEBUG_WIPER_ENCODER, 1414);
 CONTROL(ID_LED_WIPER_START, 1416);
 CONTROL(ID_LED_WIPER_END, 1417);
@@ -497,8 +504,12 @@ CONTROL(ID_BEEP, 1443);
 CONTROL(ID_REDFLAG, ParmId("RedBeacon"));
 CONTROL(ID_YELLOWFLAG, ParmId("YellowBeacon"));
 
-// The page of the logs, where ID_CTRL… ask the heads' controllers for their state, and the devices that can
-// be switched off (ID_DEV_…).
+// The buttons of the page that shows the logs, the button that ends the program, and the switches of the
+// field devices. The buttons ID_CTRL… ask the heads' controllers for their state, which the program then
+// logs. ID_NAVIGO is the choice between a direct network connection and one by the Navigo unit, a device
+// through which print data can come. The switches ID_DEV_… tell whether the program uses a device. A changed
+// switch takes effect at the next start of machine control, and the button ID_DEV_RECONNECT restarts machine
+// control at once.
 CONTROL(ID_BACKUP_LOGS, 1448);
 CONTROL(ID_DEBUG_VIEWLOG_FROM_PARMS, 1450);
 CONTROL(ID_CTRL1_LOG, 1451);
@@ -528,8 +539,9 @@ CONTROL(ID_DEV_CARRIAGE_TANK5678_HEATER, ParmId("Devices.Enable.CarriageTankHeat
 CONTROL(ID_DEV_FOLD_SENSORS, ParmId("Devices.Enable.FoldSensors"));
 CONTROL(ID_DEV_SAFETY_PLC, ParmId("Devices.Enable.SafetyPLC"));
 
-// Ways back, the arrows that jog the machine, and the keypads for positions. The arrows that end in HG stand
-// on the keypad for the head gap, and those in MP on the keypads for the positions of axes.
+// The buttons that lead back to another page, the arrows that jog the machine, and the keypads for positions.
+// The arrows whose names end in HG stand on the keypad for the head gap. Those whose names end in MP stand on
+// the keypad for positions of the carriage.
 CONTROL(ID_SAVEPARMS, 1482);
 CONTROL(ID_BACK, 1483);
 CONTROL(ID_UP, 1484);
@@ -563,26 +575,29 @@ CONTROL_RUN(ID_UNIT1, 1665, 32, "+(l_count-l_start)");
 CONTROL(ID_XXX1, 1697);
 CONTROL(ID_XXX4, 1700);
 
-// The dryer that has a program of its own.
+// The controls of the dryer that has a program of its own.
 CONTROL(ID_DRYER_POWER_CONTROL, dryerPowerToggle);
 CONTROL(ID_DRYER_TEMPERATURE_1, 1722);
 CONTROL(ID_DRYER_TEMPERATURE_2, 1723);
 CONTROL(ID_DRYER_TEMPERATURE_3, 1724);
 CONTROL(ID_DRYER_TEMPERATURE_4, 1725);
 
-// The page for the two motors that raise the heads of the model Corvina. Each of its rows has ten ids: the
-// first for the position, the others for the buttons.
+// The page for the two motors that raise the heads of the model Corvina. It has a row for both motors
+// together, and one for each motor and each encoder. Each of these five rows has ten ids: the first for the
+// position, the others for the buttons.
 CONTROL_RUN(ID_ZM_ENCODER, 1730, 50, "+i*N_IDS");
 CONTROL(ID_M1_UP, ID_ZM_ENCODER[14]);
 CONTROL(ID_M1_DOWN, ID_ZM_ENCODER[15]);
 CONTROL(ID_M2_UP, ID_ZM_ENCODER[34]);
 CONTROL(ID_M2_DOWN, ID_ZM_ENCODER[35]);
 
-// This is a command that no control gives. The page of the two motors has its first position under the same
-// id, so that page must not let the main panel answer the id.
+// ID_LEAVE_MEDIA_PAGE is no control, but a command that the media page gives to the main panel. The page for
+// Corvina's two motors shows its first position under the same id. So that page must not pass the id on to
+// the main panel, which would then show another page.
 CONTROL(ID_LEAVE_MEDIA_PAGE, ID_ZM_ENCODER);
 
 #undef CONTROL
 #undef CONTROL_RUN
 
+/// The number of this line. control_ids.cpp checks all lines before it.
 inline constexpr int controlLineCount = __LINE__;

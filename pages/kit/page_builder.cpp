@@ -23,7 +23,7 @@ TWFcontrolRun OneControl(ControlId id, PageFace face, std::uint32_t style, PageP
 
 double PixelsBelow(double y, int pixels) {
   const TWFpanelApi::Grid& grid = ThePanel->Design();
-  // The first term is where TWFwndApi::ComputePosition puts `y`.
+  // The pixel at which the panel places `y` is computed as in TWFwndApi::ComputePosition.
   return Pixels(plat::clamp_to_integer<int>(grid.cellHeight * y + grid.marginY) + pixels);
 }
 
@@ -32,7 +32,8 @@ PageBuilder::Added PageBuilder::Add(ControlId id, PageFace face, std::uint32_t s
   return {id, statuses_};
 }
 
-PageBuilder::Added PageBuilder::AddCopy(ControlId id, PageFace face, std::uint32_t style, PagePlace place) {
+PageBuilder::Added PageBuilder::AddWithPlainName(ControlId id, PageFace face, std::uint32_t style,
+                                                 PagePlace place) {
   target_.AddControlsCopy(OneControl(id, face, style, place));
   return {id, statuses_};
 }
@@ -47,12 +48,13 @@ void PageBuilder::AddRow(ControlId first, const std::vector<std::string>& captio
 }
 
 PageBuilder::Added PageBuilder::Label(PageFace text, std::uint32_t style, PagePlace place) {
-  // Layout files tell these texts apart by the id, which Add puts behind the name.
+  // All these texts have the name "label++". Layout files tell them apart by the id, which Add puts behind
+  // the name.
   return Add(ID_TEXT1[labels_++].Named("label++"), text, UI_LABEL | style, place);
 }
 
 void PageBuilder::Frame(std::string_view title, PagePlace place, std::uint32_t style) {
-  AddCopy({0, ""}, title, UI_GROUP | style, place);
+  AddWithPlainName({0, ""}, title, UI_GROUP | style, place);
 }
 
 void PageBuilder::Embed(std::string_view menu, int selectedId) {

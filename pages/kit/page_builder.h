@@ -20,8 +20,8 @@ struct PagePlace {
 /// A place beside the control that was declared before. As `x` this is the right edge of that control, and as
 /// `y` its lower edge. After a frame both lead to the frame's own top left corner.
 inline constexpr double afterLast = -1;
-/// Returns a number of pixels as a member of PagePlace takes it. To add or subtract pixels, do so inside the
-/// brackets.
+/// Returns a number of pixels as a member of PagePlace takes it. The result contains a mark that tells pixels
+/// from cells, so two results must not be added up. Add pixels inside the brackets, as in `Pixels(top + 5)`.
 [[nodiscard]] constexpr double Pixels(int pixels) {
   return TWFwndApi::InPixels(pixels);
 }
@@ -54,7 +54,7 @@ enum PageLamp : std::uint32_t { lampGreen = 1, lampRed, lampYellow, lampBlue, la
 ///   page.Label("Ink\ninlet", UI_CENTER, {1, y, 0.8, 0.55});
 ///   for (int c = 0; c < colours; ++c) {
 ///     page.Add(ID_INK1_INTERC_VALVE[c], "Vi", valve, {1.8 + 0.75 * c, y, 0.75, 0.55})
-///         .Shows(ForInk(StatusCode::inkValveA, c));
+///         .ShowsStatus(ForInk(StatusCode::inkValveA, c));
 ///   }
 ///
 /// Where two controls overlap, a touch goes to the control that was declared first, unless the other has the
@@ -70,7 +70,7 @@ class PageBuilder {
   /// The control that has just been declared.
   struct Added {
     /// Makes the control show this status of the machine, which OperatorPage::ShowStatus keeps up to date.
-    void Shows(StatusCode code) const { statuses.push_back({id, code}); }
+    void ShowsStatus(StatusCode code) const { statuses.push_back({id, code}); }
 
     int id;
     std::vector<Status>& statuses;
@@ -82,8 +82,9 @@ class PageBuilder {
   /// Declares a control. The name by which layout files find the control gets the id at its end: "ID_HOME
   /// (26)".
   Added Add(ControlId id, PageFace face, std::uint32_t style, PagePlace place);
-  /// Does the same as Add, but leaves the id out of the name: "ID_HOME".
-  Added AddCopy(ControlId id, PageFace face, std::uint32_t style, PagePlace place);
+  /// Does the same as Add, but leaves the id out of the name by which layout files find the control:
+  /// "ID_HOME". A page calls this for a control that layout files know by such a name.
+  Added AddWithPlainName(ControlId id, PageFace face, std::uint32_t style, PagePlace place);
   /// Declares one control for each caption, side by side. Their ids follow each other from `first` on, and
   /// their names are numbered: "ID_BIDIR1", "ID_BIDIR1+1". `place` is that of the first control. Its width
   /// has to be in cells, because it is also the distance between two controls.

@@ -84,11 +84,11 @@ void MoveTo(ParmHandle height) {
   CTRL_Execute(CMD_Z_POSITION | commandWait, Parm(height).GetInt());
 }
 
-/// Displays the tree anew, because the parameter that was changed decides which lines the tree has. The
-/// command then goes on to the main panel.
+/// Displays the tree anew after a change of a parameter that decides which lines the tree has. Returns
+/// `goesOn`, so that the main panel can answer the change too.
 CommandAnswer ShowOtherLines() {
   Redisplay();
-  return CommandAnswer::notMine;
+  return CommandAnswer::goesOn;
 }
 
 /// Restarts machine control. The switches of the field devices take effect with that, because the drivers are
@@ -101,7 +101,7 @@ void Reconnect() {
 /// later. The driver of the moving roll is made for one type of widener, so it has to be made anew.
 void ReconnectForWidener() {
   Redisplay();
-  UI_Sleep(500);  // the panel goes on repainting meanwhile
+  UI_Sleep(500);  // meanwhile the panel shows the new tree
   Reconnect();
 }
 
@@ -133,16 +133,19 @@ void UI_PAGE_MechanicalParametersTree::Declare(PageBuilder& page) {
   page.Embed("MenuParms", ID_MECHPARMS);
   AttachPositionKeypads();
   DeclareMechanicalGroups(page, openGroup_);
-  // The open group can have brought the buttons that try the rolls. They take the upper part of the column in
-  // which the switches of the devices stand.
+  // While the group of the rolls is open, the page can have the buttons that try the rolls, and
+  // ID_MEDIA_FEED_FWD is one of them. These buttons take the upper part of the column in which the switches
+  // of the devices stand.
   DeclareDevices(page, HasControl(ID_MEDIA_FEED_FWD) ? UI_PAGE_UnWinderTestPage::bottom : 0);
 }
 
 void UI_PAGE_MechanicalParametersTree::OnEnter() {
-  // The fields that are disabled only show their values.
+  // A disabled field only shows its value. The type of the winder is fixed only on a wide machine of the VX4
+  // family, and the other two parameters on all machines.
   Enable(!IsWideVx4(), {ParmId("Motion.Winder.Type")});
   Enable(false, {ParmId("Motion.Unwinder.Type"), ParmId("Options.ExtractionTimeout")});
-  // The button is lit when all three speeds of the carriage are calibrated.
+  // The button is lit when all three printing speeds of the carriage are calibrated for the way forward. The
+  // speeds of the way back are not looked at.
   GetWidget(ID_CARRIAGE_SPEED_CALIBRATION)
       .SetState(Parm("Motion.Carriage.CalibratedSpeed1Forward").IsOn() &&
                 Parm("Motion.Carriage.CalibratedSpeed2Forward").IsOn() &&
@@ -156,14 +159,20 @@ void UI_PAGE_MechanicalParametersTree::Toggle(int group) {
 
 bool UI_PAGE_MechanicalParametersTree::OnCommand(const TWFcommand& command) {
   const auto toggle = [this](CommandCall call) { Toggle(call.which); };
+  // Makes the handler for the button "Set" of a sensor that measures a roll's diameter. `distance` is the
+  // parameter in which the handler stores what it has measured.
   const auto setSensor = [](Scaler& diameter, ParmHandle distance) {
     return [&diameter, distance] { SetSensorDistance(diameter, distance); };
   };
   PLOTTER& plotter = *ThePlotter;
   const CommandTable table = {
+      // A touch of a group's title, or of the picture beside the title, opens or closes the group. An option
+      // has a title too, but no lines. So a touch of its title only closes the group that is open.
       {ID_TREE1, atOnce, toggle},
       {ID_TITLE1, atOnce, toggle},
 
+      // When the operator has changed a parameter in its field, the field gives the parameter's id as a
+      // command.
       {ParmId("Motion.CarriageHeight.OffsetMM"), atOnce, MEDIA_ApplyHeadGapOffset},
       {ParmId("InkSupply.Recirculation.Installed"), atOnce, FollowRecirculationSystem},
       {ParmId("Options.EnableMovingRoll"), atOnce, ShowOtherLines},
@@ -172,11 +181,12 @@ bool UI_PAGE_MechanicalParametersTree::OnCommand(const TWFcommand& command) {
       {ParmId("Motion.Unwinder.Type"), atOnce, ShowOtherLines},
       {ParmId("InkSupply.Cleaning.CappingType"), atOnce, ShowOtherLines},
       {ParmId("Options.EnableWidener"), atOnce, ReconnectForWidener},
-      {ID_DEV_RECONNECT, atOnce, Reconnect},
 
+      {ID_DEV_RECONNECT, atOnce, Reconnect},
       {ID_HEADS_ZERO_MOVETO, takesTime, [] { MoveTo("Motion.CarriageHeight.Offset"); }},
       {ID_HEADS_CAPPING_MOVETO, takesTime, [] { MoveTo("Motion.Carriage.CappingPositionZ"); }},
       {ID_HEADS_WIPING_MOVETO, takesTime, [] { MoveTo("Motion.Carriage.WipingPositionZ"); }},
+      // The calibration takes minutes on the GUI thread, which goes on repainting the panel meanwhile.
       {ID_CARRIAGE_SPEED_CALIBRATION, atOnce, UI_PAGE_SpeedCalibration::Calibrate},
       {ID_WIPER_FIND_DOWN, takesTime, FindWiperDown},
       {ID_WINDER_SENSOR_SET, atOnce,

@@ -22,11 +22,14 @@ namespace {
 
 constexpr std::uint32_t number = UI_EDIT | UI_RIGHT, smallButton = UI_BUTTON | UI_CENTER | UI_FONT_SMALL;
 
-/// The alignment is then tested in a chosen print mode.
+/// Returns true when the settings ask for the layout for service engineers. In that layout a print mode can
+/// be chosen for the test prints of the alignment.
 bool HasServiceLayout() {
   return Parm("Settings.test_level").GetInt() == 1;
 }
 
+/// Adds the field that chooses the profile, the profile's general settings, and the buttons that add and
+/// delete profiles.
 void AddProfile(PageBuilder& page) {
   constexpr std::uint32_t button = UI_BUTTON | UI_CENTER | UI_FONT_HUGE;
   const bool withTension = ShowsMediaTension();
@@ -39,6 +42,9 @@ void AddProfile(PageBuilder& page) {
   page.Add(ID_DELMEDIA, Icon("Icon_Trash[24,24]"), button, {6.5, 1.5, 0.5, 0.5});
 }
 
+/// Adds the fields of the bidirectional alignment, by which the passes in one direction fit those in the
+/// other. There is a field for each speed of the carriage. Also adds the buttons of the test prints for the
+/// alignment.
 void AddAlignment(PageBuilder& page) {
   const bool isService = HasServiceLayout();
   page.Frame("<Bidirectional alignment>", isService ? PagePlace{1, 2.8, 6, 2} : PagePlace{1, 3.1, 6, 1});
@@ -49,6 +55,7 @@ void AddAlignment(PageBuilder& page) {
   page.Add(ID_BIDIR_ALIGNMENT_TEST, "<Test>", smallButton, {2, y + 0.25, 1, 0.5});
   page.Add(ID_BIDIR_ALIGNMENT_VERIFICATION, "<Check>", smallButton, {6, y + 0.25, 1, 0.5});
   if (UvMachine) {
+    // A UV machine prints only at the first and the third of the four speeds.
     page.Add(ID_BIDIR1, "StdSpeed", number, {3, y - 0.25, 1.5, 1});
     page.Add(ID_BIDIR3, "MaxSpeed", number, {4.5, y - 0.25, 1.5, 1});
   } else if (ModelIs(models::legacyFamily)) {
@@ -58,16 +65,19 @@ void AddAlignment(PageBuilder& page) {
   }
 }
 
+/// Adds the power of the UV lamps, and the choice whether one lamp or both shine in each pass.
 void AddUvLamps(PageBuilder& page, double top) {
   constexpr std::uint32_t text = UI_LABEL | UI_CENTER | UI_FONT_MEDIUM, field = UI_EDIT | UI_FONT_NONE;
   const double y = top + 0.1;
   page.Frame("UV lamps", {1, top, 6, 0.75});
+  // A text with the width 0 is as wide as its words.
   page.Add(ID_TEXT1, "<Power>", text, {1, y, 0, 0.55});
   page.Add(ID_UV_LAMPS_POWER, "<Power>", field | UI_RIGHT, {afterLast, y, 1, 0.55});
   page.Add(ID_TEXT2, "<Light>", text, {afterLast, y, 0, 0.55});
   page.Add(ID_UV_BOTH_LAMPS, "<Light>", field | UI_CENTER, {afterLast, y, 1, 0.55});
 }
 
+/// Adds the buttons that feed a sheet for test prints in and out again.
 void AddTestSheet(PageBuilder& page) {
   page.Add(ID_TEXT10, "Test sheet", UI_LABEL | UI_RIGHT | UI_FONT_MEDIUM, {1.5, 9.35, 1.5, 0.5});
   page.Add(ID_FEEDING_SHEET_FWD, "Load", smallButton, {3, 9.25, 1, 0.75});
@@ -75,11 +85,14 @@ void AddTestSheet(PageBuilder& page) {
 }
 
 void MoveTestSheet(CommandCall call) {
-  constexpr int way = 580'000;  // counts
+  // In counts of the belt's encoder. This is some 45 cm at the default resolution, and less on machines with
+  // a finer encoder.
+  constexpr int way = 580'000;
   CTRL_Execute(CMD_Y_POSITION | commandWait, call.id == ID_FEEDING_SHEET_FWD ? way : -way, moveRelative,
                YJogSpeed());
 }
 
+/// Answers the buttons that add a profile and delete the current one.
 void AddOrDeleteProfile(CommandCall call) {
   call.id == ID_ADDMEDIA ? MEDIA_NewProfile() : MEDIA_DeleteProfile();
   Redisplay();
@@ -101,22 +114,27 @@ void UI_PAGE_MediaAndAlignments::Declare(PageBuilder& page) {
   } else if (ModelIs(models::withWasher)) {
     AddAntiFoamTiming(page, top);
   }
-  AddFeedingCompensation(page, 7, 4);
-  EfwPanelApi::AddJogButtons(page, 5.5, 6.75, 0.75, true);
-  if (UserLevel() > levelAdministrator) AddTestSheet(page);
+  AddFeedingCompensation(page, /*top=*/7, /*width=*/4);
+  EfwPanelApi::AddJogButtons(page, /*x=*/5.5, /*y=*/6.75, /*cell=*/0.75, /*withFeed=*/true);
+  if (UserLevel() > levelAdministrator) AddTestSheet(page);  // only the machine's maker has a higher level
   page.Add(ID_SAVEMEDIA, Icon("Icon_Back"), UI_BUTTON, {0, 9, 1, 1});
 }
 
 void UI_PAGE_MediaAndAlignments::OnEnter() {
-  profile_ = MEDIA_CurrentName();
-  Enable(profile_ != defaultMediaName && !JobRuns(), {ID_DELMEDIA});
-  GetWidget(ID_TEXT10).SetMargins(4, 0);
+  // This function also runs after each change of the profile, because the page is then displayed anew.
+  shownProfile_ = MEDIA_CurrentName();
+  Enable(shownProfile_ != defaultMediaName && !JobRuns(), {ID_DELMEDIA});
+  GetWidget(ID_TEXT10).SetMargins(4, 0);  // pixels, between the text "Test sheet" and the button beside it
 }
 
 void UI_PAGE_MediaAndAlignments::Refresh(bool /*timerTick*/) {
   const bool isFree = !JobRuns() && HeadsAreReady();
+  // ID_TEXT1[0] is only the text beside the power of the UV lamps. The field itself stays enabled, so the
+  // operator can also change the power during a job.
   Enable(isFree, {ID_MEDIANAME, ID_ADDMEDIA, ID_MEDIA_WIDTH, ID_TEXT1[0], ID_BIDIR_ALIGNMENT_TEST,
                   ID_BIDIR_ALIGNMENT_VERIFICATION});
+  // In the layout for service engineers only one alignment can be changed. It is that of the speed at which
+  // the test prints are made.
   const int tested = PRINT_TestMode().speedClass;
   for (int speedClass = 0; speedClass < ID_BIDIR1.count; ++speedClass) {
     Enable(isFree && (!HasServiceLayout() || speedClass == tested), {ID_BIDIR1[speedClass]});
@@ -124,13 +142,14 @@ void UI_PAGE_MediaAndAlignments::Refresh(bool /*timerTick*/) {
 }
 
 CommandAnswer UI_PAGE_MediaAndAlignments::ChangeProfile() {
-  MEDIA_SaveProfile(std::exchange(profile_, MEDIA_CurrentName()));
-  MEDIA_LoadProfile(profile_);
+  MEDIA_SaveProfile(std::exchange(shownProfile_, MEDIA_CurrentName()));
+  MEDIA_LoadProfile(shownProfile_);
   Redisplay();
   return OnToHeadGapMove();
 }
 
 bool UI_PAGE_MediaAndAlignments::OnCommand(const TWFcommand& command) {
+  // Where an id has two rows, the second one runs only when the handler of the first has answered `goesOn`.
   const CommandTable table = {
       {ID_MEDIANAME, atOnce, [this] { return ChangeProfile(); }},
       {ID_MEDIANAME, takesTime, [] { CTRL_MoveToHeadGap(); }},

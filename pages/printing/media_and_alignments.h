@@ -4,8 +4,9 @@
 
 #include "pages/kit/operator_page.h"
 
-/// The media profiles, and all that belongs to the current one. Its edits are saved when the page is left by
-/// its back button, or another profile is chosen.
+/// The page on which the operator chooses, adds and deletes media profiles, and changes the settings of the
+/// current profile. Most changes are saved only when he leaves the page by its back button, or chooses
+/// another profile.
 class UI_PAGE_MediaAndAlignments final : public OperatorPage {
  public:
   UI_PAGE_MediaAndAlignments() : OperatorPage("MediaAndAlignments") {}
@@ -15,8 +16,11 @@ class UI_PAGE_MediaAndAlignments final : public OperatorPage {
 
  private:
   void Declare(PageBuilder& page) override;
+  /// Answers the choice of another profile: saves the changes of the old profile, and loads the new one.
+  /// Returns `goesOn` if the heads have to move to the new profile's head gap now.
   CommandAnswer ChangeProfile();
 
-  /// The profile whose values are shown: the field has the next one's name before the page is told.
-  std::string profile_;
+  /// The name of the profile whose settings the page shows. When the operator chooses another profile,
+  /// MEDIA_CurrentName returns the new name already, but the changes still have to be saved under this one.
+  std::string shownProfile_;
 };

@@ -1,4 +1,5 @@
-// Which units the strip has, and where their buttons lie. What they show: unit_strip_values.cpp.
+// This file decides which units the strip has, and where their buttons lie. What the buttons show is in
+// unit_strip_values.cpp.
 #include "pages/printing/unit_strip.h"
 
 #include <algorithm>
@@ -10,29 +11,38 @@
 
 namespace {
 
+// In cells of the panel's grid: the strip's upper edge, its height, and the height of a small button.
 constexpr double stripY = 8.7, stripHeight = 1.3, smallHeight = 0.65;
-// In pixels.
+// In pixels: both margins of the strip together, the gap between two units, and the two widths that small
+// buttons have.
 constexpr int stripMargins = 6, cellGap = 2, wide = 65, narrow = 44;
+// In pixels. In a crowded strip `lampRoom` stays free of small buttons, so that the lamp in the upper left
+// corner of a unit's button can be seen. The other two are the least width of any unit, and that of a dryer
+// with a program of its own.
 constexpr int lampRoom = 32, leastWidth = 52, dryerProgramWidth = 110;
 
+// The styles of a unit's button, and of a small button that lies on it.
 constexpr std::uint32_t unitStyle = UI_ALTERNATE_SKIN | UI_BUTTON | UI_FONT_MEDIUM;
 constexpr std::uint32_t onUnit = UI_LINKED | UI_ALTERNATE_SKIN | UI_BUTTON;
 
+/// A button for a setting of a unit, which lies on the unit's own button.
 struct SmallButton {
   ControlId id;
-  int width = wide;
+  int width = wide;  ///< pixels
   const char* icon = "";
   std::uint32_t style = UI_CENTER | UI_FONT_MEDIUM;
 };
 
+/// A unit of the machine, as the strip shows it.
 struct Unit {
-  ControlId id;
+  ControlId id;  ///< of the button that switches the unit
   const char* caption;
-  std::vector<SmallButton> small = {};  ///< from the right
+  std::vector<SmallButton> small = {};  ///< the first one stands at the right, the next one left of it
   std::uint32_t style = lampGreen;
 
-  /// The narrowest cell that holds its buttons.
-  [[nodiscard]] int Need() const {
+  /// Returns the width that the unit's cell needs for small buttons of their usual width, in pixels. The gap
+  /// to the next cell is included, but `lampRoom` is not.
+  [[nodiscard]] int NeededWidth() const {
     if (id == ID_CALORX_SHOW_PANEL) return dryerProgramWidth;
     int width = cellGap;
     for (const SmallButton& button : small) width += button.width;
@@ -42,6 +52,7 @@ struct Unit {
 
 Unit Vacuum() {
   Unit unit{ID_VACUUM, "<Vacuum>"};
+  // With 0 levels the vacuum can only be switched on and off.
   if (ModelIs(models::vx4Family) && ThePlotter->vacuum.levels != 0)
     unit.small = {{ID_VACUUM_PLATE_POWER_BUTTON}};
   return unit;
@@ -61,6 +72,8 @@ Unit StaticBars() {
   return unit;
 }
 
+/// Returns the pressure roll with the buttons for its heater and for the mode in which it moves. On the VXK
+/// family the button of the selvedge opener, a device for the media's edges, may stand beside them.
 Unit PressureRoll() {
   constexpr SmallButton mode = {ID_PRESSURE_ROLL_MODE, narrow, "Icon_Roll_Loop", UI_CENTER | UI_FONT_TINY};
   Unit unit{ID_PRESSURE_ROLL, "<Pressure roll>"};
@@ -74,6 +87,7 @@ Unit PressureRoll() {
   if (Parm("Options.MovingRollHeater").IsOn()) {
     unit.small.push_back({ID_PRESSURE_ROLL_HEATER, narrow, "Icon_Warm", UI_NO_ICON_TINT});
   }
+  // A plain moving roll has no modes. It is only on or off.
   if (Parm("Options.EnableMovingRoll").IsOn() && !ModelIs(models::withPlainMovingRoll))
     unit.small.push_back(mode);
   return unit;
@@ -89,8 +103,10 @@ Unit Washer() {
   return {ID_WASHER, "<Washer>", {{ID_WASHER_WATER_FLOW_BUTTON}}};
 }
 
+/// Returns the dryer with the button for what can be set of this kind of dryer. A dryer with a program of its
+/// own gets its small buttons from AddDryerProgramButtons.
 Unit Dryer() {
-  switch (MODEL_GetOption()) {
+  switch (MODEL_GetOption()) {  // the kind of the dryer
     case dryerProgram:
       return {ID_CALORX_SHOW_PANEL, "<Dryer>", {}, UI_ICON_RIGHT};
     case dryerTemperatureControlled:
@@ -106,7 +122,8 @@ Unit BeltHeater() {
   return unit;
 }
 
-/// Never empty: a model has a vacuum plate or a washer.
+/// Returns the units that this machine has, from left to right. There is at least one, because each model has
+/// a vacuum plate or a washer.
 std::vector<Unit> FittedUnits() {
   std::vector<Unit> units;
   if (ModelIs(models::withVacuumPlate)) units.push_back(Vacuum());
@@ -115,6 +132,8 @@ std::vector<Unit> FittedUnits() {
   if (Parm("Options.PressureRoll").IsOn()) units.push_back(PressureRoll());
   if (Parm("Options.EnableExtraction").IsOn()) units.push_back(Extraction());
   if (ModelIs(models::withWasher)) units.push_back(Washer());
+  // MODEL_GetOption returns the kind of the dryer. A dryer with a PLC of its own needs no button, because the
+  // program only tells it how the media moves.
   if (MODEL_GetOption() != dryerNone && MODEL_GetOption() != dryerLinkPlc) units.push_back(Dryer());
   if (Parm("Options.EnableIRlamps").IsOn())
     units.push_back({ID_IR_MODULE, "<IR Lamps>", {{ID_IR_POWER_BUTTON}}});
@@ -123,33 +142,42 @@ std::vector<Unit> FittedUnits() {
   return units;
 }
 
+/// The place that a unit gets in the strip.
 struct Cell {
-  int width;
-  int smallPercent = 100;  ///< of their width, that the small buttons get
+  int width;               ///< pixels
+  int smallPercent = 100;  ///< how wide the small buttons are, in % of their usual width
 };
 
-/// Equal ones, if every unit fits into such a one. Else each has what its unit needs and its share of the
-/// rest; and where there is no rest, all small buttons become narrower.
+/// Divides the strip among the units. All cells are equally wide if every unit's small buttons fit into such
+/// a cell, and no `lampRoom` is kept free then. Otherwise the strip is crowded. Each cell then gets
+/// `lampRoom`, the width that its small buttons need, and an equal share of what is left. If the strip is too
+/// short for that, all small buttons become narrower.
 std::vector<Cell> CellsOf(const std::vector<Unit>& units) {
   const int count = static_cast<int>(units.size()), strip = UI_GetScreenWidth() - stripMargins;
-  if (std::ranges::all_of(units, [&](const Unit& unit) { return unit.Need() <= strip / count; })) {
+  if (std::ranges::all_of(units, [&](const Unit& unit) { return unit.NeededWidth() <= strip / count; })) {
     return std::vector(units.size(), Cell{strip / count});
   }
-  int need = 0;
-  for (const Unit& unit : units) need += unit.Need();
-  const int room = strip - count * lampRoom;
-  const int percent = std::min(100, 100 * room / need), share = (room - need * percent / 100) / count;
+  int neededWidth = 0;  // by the small buttons of all units
+  for (const Unit& unit : units) neededWidth += unit.NeededWidth();
+  const int buttonRoom = strip - count * lampRoom;
+  const int percent = std::min(100, 100 * buttonRoom / neededWidth);
+  const int share = (buttonRoom - neededWidth * percent / 100) / count;
   std::vector<Cell> cells;
-  for (const Unit& unit : units) cells.push_back({lampRoom + unit.Need() * percent / 100 + share, percent});
+  for (const Unit& unit : units)
+    cells.push_back({lampRoom + unit.NeededWidth() * percent / 100 + share, percent});
   return cells;
 }
 
-/// The power button, and beside it the four zones in two rows.
+/// Adds the small buttons of a dryer that has a program of its own. The power button stands at the left, and
+/// beside it the temperatures of the dryer's four zones in two rows. `x` and `width` are those of the dryer's
+/// main button, in pixels.
 void AddDryerProgramButtons(PageBuilder& page, int x, int width) {
+  // In cells: the height of the upper row, and the upper edge of the lower row.
   constexpr double upperHeight = 0.67, lowerY = 9.35;
-  const auto part = [=](int percent) { return width * percent / 100; };
+  const auto part = [=](int percent) { return width * percent / 100; };  // of the main button's width
   page.Add(ID_DRYER_POWER_CONTROL, Icon("Icon_Dryer[30, 30]"), onUnit | UI_FONT_TINY | lampGreen,
            {Pixels(x), stripY, Pixels(part(46)), upperHeight});
+  // The fields are 1 or 2 pixels wider than their part, so that rounded numbers leave no gap between them.
   const auto addZones = [&](ControlId left, ControlId right, double y, double height) {
     page.Add(left, "", onUnit | UI_FONT_SMALL, {Pixels(x + part(46) - 1), y, Pixels(part(27) + 2), height});
     page.Add(right, "", onUnit | UI_FONT_SMALL, {Pixels(x + part(73)), y, Pixels(part(27) + 1), height});
@@ -158,11 +186,13 @@ void AddDryerProgramButtons(PageBuilder& page, int x, int width) {
   addZones(ID_DRYER_TEMPERATURE_3, ID_DRYER_TEMPERATURE_4, lowerY, smallHeight);
 }
 
+/// Adds the buttons of a unit. `x` is the left edge of the unit's cell, in pixels.
 void AddUnit(PageBuilder& page, const Unit& unit, int x, Cell cell) {
   const int width = cell.width - cellGap;
   page.Add(unit.id, unit.caption, unitStyle | unit.style, {Pixels(x), stripY, Pixels(width), stripHeight});
   if (unit.id == ID_CALORX_SHOW_PANEL) return AddDryerProgramButtons(page, x, width);
 
+  // The small buttons are placed from the right edge to the left.
   int left = x + width;
   for (const SmallButton& button : unit.small) {
     const int smallWidth = button.width * cell.smallPercent / 100;
@@ -182,6 +212,8 @@ bool WidenerHasGrip() {
 void DeclareUnitStrip(PageBuilder& page) {
   const std::vector<Unit> units = FittedUnits();
   const std::vector<Cell> cells = CellsOf(units);
+  // The strip stands in the middle of the screen, so half of the free pixels lie at its left. The last cell
+  // ends with a gap that nobody sees, which therefore counts as free.
   int free = UI_GetScreenWidth() + cellGap;
   for (const Cell& cell : cells) free -= cell.width;
 

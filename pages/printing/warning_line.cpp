@@ -7,6 +7,7 @@
 
 namespace {
 
+/// The warnings whose text never changes.
 constexpr struct {
   MachineWarning warning;
   const char* text;
@@ -33,6 +34,7 @@ constexpr struct {
     {warningWasteTankFull, "<Waste tank full>"},
 };
 
+/// Returns the lowest bit that is set in `bits`, or 0 when none is set.
 std::uint32_t LowestBit(std::uint32_t bits) {
   return bits & -bits;
 }
@@ -40,11 +42,12 @@ std::uint32_t LowestBit(std::uint32_t bits) {
 }  // namespace
 
 void WarningLine::Follow(std::uint32_t warnings, bool timerTick) {
-  constexpr int ticksPerWarning = 3;
-  const bool next = timerTick && ThePanel->RefreshTicks() % ticksPerWarning == 0;
+  constexpr int ticksPerWarning = 3;  // of 500 ms
+  const bool isNextDue = timerTick && ThePanel->RefreshTicks() % ticksPerWarning == 0;
   if ((warnings & shown_) == 0) {
     shown_ = LowestBit(warnings);
-  } else if (next) {
+  } else if (isNextDue) {
+    // These are the warnings above the one that is shown. After the highest, the lowest has its turn again.
     const std::uint32_t higher = warnings & ~(shown_ | (shown_ - 1));
     shown_ = LowestBit(higher != 0 ? higher : warnings);
   }
@@ -54,7 +57,7 @@ std::string WarningText(std::uint32_t warning) {
   if (warning == warningCarriageCover) return ThePlotter->safety.carriageCoverText.load();
   if (warning == warningMediaCover) return ThePlotter->safety.mediaCoverText.load();
   if (warning == warningHeadsNotReady) {
-    // Heads that were never started tell nothing, and the operator would not know why printing is locked.
+    // The text is empty for heads that were never started. The operator still has to know why he can't print.
     const std::string text = HeadsStatusText.get();
     return text.empty() ? "<Heads switched off!>" : text;
   }

@@ -15,11 +15,12 @@ constexpr std::uint32_t forUsers = UI_LEVEL(levelUser), testButton = UI_BUTTON |
 constexpr HeadParmHandle forwardAlignment = "HeadsAlignment.Color%dRow%d.ForwardAlignment";
 constexpr HeadParmHandle reverseAlignment = "HeadsAlignment.Color%dRow%d.ReverseAlignment";
 
+/// A button in the lower half of the page.
 struct Button {
   ControlId id;
   const char* caption;
   std::uint32_t style;
-  double x, y, width = 1.5;
+  double x, y, width = 1.5;  ///< cells
 };
 constexpr Button buttons[] = {
     {ID_HEAD_CLEANING_SOFT_2, "Soft cleaning", UI_BUTTON | UI_CENTER, 6, 5.75},
@@ -39,14 +40,17 @@ constexpr Button buttons[] = {
     {ID_CARRIAGE_MAINTENANCE, "Maint position", UI_BUTTON, 4.5, 9},
 };
 
+/// Returns the parameter that tells whether this ink is selected for test prints. Inks count from 0.
 TWFparm& TestColour(int colour) {
   return Parm("Color%dTestPrint", colour);
 }
 
+/// Returns where the column of heads begins on the page, in cells.
 double ColumnX(int column) {
   return 1.5 + headColumnPitch * column;
 }
 
+/// Adds the top row, which has the settings for the alignment and for its test prints.
 void AddSettings(PageBuilder& page) {
   constexpr std::uint32_t button = UI_BUTTON | UI_CENTER | forUsers;
   page.Add(ID_ACTIVEHEADSROWS, "Active rows", UI_EDIT | UI_LEFT, {1.5, 0, 0.9, 1});
@@ -57,33 +61,42 @@ void AddSettings(PageBuilder& page) {
   page.Add(ID_COPY_REVERSE_ALIGNMENTS, "Copy forward to\nreverse alignments", button, {6, 0.2, 1.5, 0.85});
 }
 
+/// Adds a button for each ink, by which the operator selects the ink for the test prints. Each column of
+/// heads prints one ink.
 void AddTestColours(PageBuilder& page) {
   for (int column = 0; column < HeadColumnCount(); ++column) {
     const std::string drop =
         EfwPanelApi::InkDropPicture(InkChannelColour[column], EfwPanelApi::DropSize::small);
-    page.AddCopy(ID_TESTCOLOR1[column], {std::to_string(column + 1), drop},
-                 UI_BUTTON | UI_ICON_RIGHT | lampGreen, {ColumnX(column), 4.5, headColumnPitch, 0.75});
+    page.AddWithPlainName(ID_TESTCOLOR1[column], {std::to_string(column + 1), drop},
+                          UI_BUTTON | UI_ICON_RIGHT | lampGreen,
+                          {ColumnX(column), 4.5, headColumnPitch, 0.75});
   }
 }
 
-/// A field for each head, the first row lowest.
+/// Adds a field for the alignment of each head, with the first row of heads at the bottom. The operator has
+/// chosen whether these are the alignments for forward or for reverse passes.
 void AddAlignments(PageBuilder& page) {
+  // With six rows or more, the rows have to be lower to fit on the page.
   const bool isReverse = Parm("ShownAlignment").IsOn(), isTight = HeadRowsInUse() >= 6;
   const ControlRun& fields = isReverse ? ID_HEADALIGN_REV_C1_H1 : ID_HEADALIGN_FWD_C1_H1;
   const std::uint32_t style = UI_EDIT | UI_CENTER | UI_FONT_NONE | forUsers | (isTight ? UI_SMALL : 0);
+  // `height` is that of a row, in pixels. `span` is how many inks one head prints. The head takes as many
+  // columns, and has one field.
   const int height = ThePanel->Design().cellHeight * (isTight ? 4 : 6) / 10, span = HeadDpiFactor();
   for (int row = 0; row < HeadRowsInUse(); ++row) {
     const double y = PixelsBelow(4.3, -height * (row + 1));
-    page.AddCopy(ID_TEXT1[row].Named("ID_TEXT1+n"), std::to_string(row + 1),
-                 UI_LABEL | UI_CENTER | (isTight ? UI_FONT_SMALL : UI_FONT_MEDIUM),
-                 {1, y, 0.5, Pixels(height)});
+    // In layout files the texts with the rows' numbers all have the same name, "ID_TEXT1+n".
+    page.AddWithPlainName(ID_TEXT1[row].Named("ID_TEXT1+n"), std::to_string(row + 1),
+                          UI_LABEL | UI_CENTER | (isTight ? UI_FONT_SMALL : UI_FONT_MEDIUM),
+                          {1, y, 0.5, Pixels(height)});
     for (int column = 0; column < HeadColumnCount(); column += span) {
-      // Resetting a reverse value gives the forward one.
+      // When the operator resets a reverse alignment to its default, it becomes equal to the forward one.
       if (isReverse)
         Parm(reverseAlignment, column, row).SetDefault(Parm(forwardAlignment, column, row).GetInt());
-      page.AddCopy(HeadField(fields, column, row),
-                   fmt::format("Color {} Row {} {}", column + 1, row + 1, isReverse ? "Reverse" : "Forward"),
-                   style, {ColumnX(column), y, headColumnPitch * span, Pixels(height)});
+      page.AddWithPlainName(
+          HeadField(fields, column, row),
+          fmt::format("Color {} Row {} {}", column + 1, row + 1, isReverse ? "Reverse" : "Forward"), style,
+          {ColumnX(column), y, headColumnPitch * span, Pixels(height)});
     }
   }
 }
@@ -98,6 +111,7 @@ void CopyForwardToReverse() {
   Redisplay();
 }
 
+/// Starts a soft cleaning of the heads whose inks are selected for test prints.
 void CleanTestColours() {
   for (int colour = 0; colour < inkChannelLimit; ++colour) {
     Parm("Color%dManualCleaning", colour).SetInt(TestColour(colour).IsOn());
@@ -108,14 +122,15 @@ void CleanTestColours() {
 }  // namespace
 
 void UI_PAGE_HeadsAlignment2::Declare(PageBuilder& page) {
-  page.Embed("MenuParms", ID_HEADS_ALIGNMENT_PAGE);
+  page.Embed("MenuParms", ID_HEADS_ALIGNMENT_PAGE);  // the menu, with this page's button selected
   AddSettings(page);
   AddTestColours(page);
   const bool hasOneHead = ModelIs(models::vx3Family) && Parm("HeadsLayout.NumberOfHeads").GetInt() == 1;
+  // The alignments fit the print of each head to that of the other heads, so a single head needs none.
   if (!hasOneHead) AddAlignments(page);
   for (const auto& [id, caption, style, x, y, width] : buttons)
     page.Add(id, caption, style, {x, y, width, 0.75});
-  EfwPanelApi::AddJogButtons(page, 5.5, 6.75, 0.75, true);
+  EfwPanelApi::AddJogButtons(page, /*x=*/5.5, /*y=*/6.75, /*cell=*/0.75, /*withFeed=*/true);
 }
 
 void UI_PAGE_HeadsAlignment2::Refresh(bool /*timerTick*/) {
@@ -140,6 +155,8 @@ bool UI_PAGE_HeadsAlignment2::OnCommand(const TWFcommand& command) {
       {ID_HEAD_SLANT, atOnce, DrawTest},
       {FromTo(ID_X_ALIGN_DIRECTION, ID_ENABLE_REVERSE_ALIGNMENT), atOnce, Redisplay},
       {ID_COPY_REVERSE_ALIGNMENTS, atOnce, CopyForwardToReverse},
+      // A test print that first steps back needs the washer down, because the belt then runs backwards. So
+      // this button also switches the washer off.
       {ID_STEP_BACK_BEFORE_TEST, atOnce, [] { Parm("Status.Washer").SetInt(0); }},
       {ID_HEAD_CLEANING_SOFT_2, atOnce, CleanTestColours},
   };

@@ -14,15 +14,20 @@
 
 namespace {
 
-constexpr std::uint32_t service = UI_LEVEL(levelAdministrator);
-/// Up to so many rows of heads the page has room for all three sections, and for two.
+constexpr std::uint32_t forAdmins = UI_LEVEL(levelAdministrator);
+/// With up to 4 rows of heads the page has room for all three sections, and with up to 6 rows for two of
+/// them. With more rows only one section can be open.
 constexpr int rowsForThree = 4, rowsForTwo = 6;
 
+/// Adds the top row. It has the numbers of inks, heads and rows, and the settings of the heads' nozzle
+/// activation. Only the setting "Pulses" is sent to the heads. The program stores the other three settings,
+/// but does not use them.
 void AddCounts(PageBuilder& page) {
-  constexpr std::uint32_t count = UI_EDIT | UI_SMALL | service, number = count | UI_RIGHT;
+  constexpr std::uint32_t count = UI_EDIT | UI_SMALL | forAdmins, number = count | UI_RIGHT;
   const auto at = [](double x) { return PagePlace{x, 0.2, 0.7, 0.75}; };
   page.Frame("Layout", {1.5, 0.25, 1.45, 0.75}, lampGreen);
   page.Add(ID_NUMBER_OF_COLORS, "Colors", count, at(1.5));
+  // By default no model has both of the next two fields, so they share one place.
   if (ModelIs(models::vx3Family)) page.Add(ID_NUMBER_OF_HEADS, "Heads", count, at(2.25));
   if (Parm("MaxHeadRows").GetInt() > 1) page.Add(ID_HEADS_PER_COLOR, "Rows", count, at(2.25));
 
@@ -33,20 +38,22 @@ void AddCounts(PageBuilder& page) {
   page.Add(ID_FIRE6_PULSES, "Pulses", number, at(7.05));
 }
 
-/// From `top` down to the first row. Each serves `span` columns.
+/// Adds a section's fields, in rows and columns as the heads stand. Every `span` columns side by side share a
+/// value, and so one field that is as wide as they are. The last row of heads is at the height `top`, and the
+/// first row is the lowest.
 void AddFields(PageBuilder& page, const ControlRun& run, int span, double top) {
-  const int rows = HeadRowsInUse(), rowPitch = ThePanel->Design().cellHeight / 2;
+  const int rows = HeadRowsInUse(), rowPitch = ThePanel->Design().cellHeight / 2;  // pixels
   for (int row = 0; row < rows; ++row) {
     const double y = PixelsBelow(top, rowPitch * (rows - row - 1));
     for (int column = 0; column < HeadColumnCount(); column += span) {
-      page.Add(HeadField(run, column, row), "", UI_EDIT | UI_CENTER | service,
+      page.Add(HeadField(run, column, row), "", UI_EDIT | UI_CENTER | forAdmins,
                {1.75 + headColumnPitch * column, y, headColumnPitch * span - 0.05, 0.55});
     }
   }
 }
 
 void AddButtons(PageBuilder& page) {
-  constexpr std::uint32_t button = UI_BUTTON | UI_CENTER | service;
+  constexpr std::uint32_t button = UI_BUTTON | UI_CENTER | forAdmins;
   const auto at = [](double x) { return PagePlace{x, 9.25, 1.5, 0.75}; };
   page.Add(ID_RESET_PORTS, "Reset ports", button, at(1.5));
   page.Add(ID_SET_DEFAULT_PORTS, "Set default ports", button, at(3));
@@ -54,17 +61,22 @@ void AddButtons(PageBuilder& page) {
   page.Add(ID_HEADS_REINIT, "Heads reinit", button, at(6.5));
 }
 
+/// Notes that the layout has changed. The button that restarts the heads is enabled from then on.
 void NoteChange() {
   HeadsLayoutChanged = true;
   Redisplay();
 }
 
+/// Answers an edit of the number of inks, heads or rows.
 void TakeCount(CommandCall call) {
-  if (call.id == ID_NUMBER_OF_HEADS) LoadInks(true);
-  PRINT_InitPrintModes();  // the choices of the active rows are among them
+  // A change of the number of heads also counts as a change of the installed inks. So the lists of the inks
+  // are made anew.
+  if (call.id == ID_NUMBER_OF_HEADS) LoadInks(/*savesUsage=*/true);
+  PRINT_InitPrintModes();  // also makes the list anew from which the operator chooses the active rows
   NoteChange();
 }
 
+/// Takes all heads off their ports, if the operator confirms that. The port 0 means that there is no head.
 void ResetPorts() {
   if (!EfwPanelApi::AskYesNo("Reset ports to 0?")) return;
   for (int row = 0; row < HeadRowsInUse(); ++row) {
@@ -75,6 +87,7 @@ void ResetPorts() {
   NoteChange();
 }
 
+/// Resets the parameters of all fields in the run to their defaults. A field has the id of its parameter.
 void ResetToDefaults(const ControlRun& run) {
   for (int place = 0; place < run.count; ++place) TWFparm::GetById(run[place]).ResetToDefault();
 }
@@ -91,6 +104,7 @@ void SetDefaultOffsets() {
   Redisplay();
 }
 
+/// Restarts the heads, and shows the page that tells how their start gets on.
 void RestartHeads() {
   HEAD_Control(headsRestart);
   ThePanel->ShowPage("HeadsDiagnostics");
@@ -100,7 +114,7 @@ void RestartHeads() {
 
 void UI_PAGE_HeadsLayout2::Declare(PageBuilder& page) {
   FitSections();
-  page.Embed("MenuParms", ID_HEADS_LAYOUT);
+  page.Embed("MenuParms", ID_HEADS_LAYOUT);  // the menu, with this page's button selected
   AddCounts(page);
   AddSections(page);
   AddButtons(page);
@@ -110,15 +124,15 @@ void UI_PAGE_HeadsLayout2::AddSections(PageBuilder& page) const {
   const struct {
     const char* title;
     ControlRun fields;
-    int span;
-    const char *treeName, *titleName;
+    int span;                          ///< how many columns of heads share a field
+    const char *treeName, *titleName;  ///< the names by which layout files know the icon and the title
   } sections[] = {
       {"Connection ports", ID_HEADPORT_C1_H1, 1, "ID_TREE1", "ID_TITLE1"},
       {"Physical X position offset", ID_HEADOFFSET_C1_H1, HeadDpiFactor(), "ID_TREE1+1", "ID_TITLE1+1"},
       {"Voltage offset", ID_HEADVOFFSET_C1_H1, ModelIs(models::vx3Family) ? 2 : 1, "ID_TREE1+2",
        "ID_TITLE1+2"},
   };
-  double y = 1.25;
+  double y = 1.25;  // where the next section begins, in cells
   for (int i = 0; i < sectionCount; ++i) {
     const auto& section = sections[i];
     page.Add(ID_TREE1[i].Named(section.treeName), Icon(isOpen_[i] ? "Tree_Open" : "Tree_Closed"), UI_LABEL,
@@ -143,12 +157,17 @@ void UI_PAGE_HeadsLayout2::FitSections() {
 }
 
 void UI_PAGE_HeadsLayout2::Toggle(int section) {
+  // With more than 6 rows of heads there is room for one section, and with 5 or 6 rows for two. With fewer
+  // rows it does not matter what closes here, because FitSections opens all sections again. When the touched
+  // section closes, no other one does, because no more were open than there is room for.
   const bool opens = !isOpen_[section];
   if (HeadRowsInUse() > rowsForTwo) {
     isOpen_.fill(false);
   } else if (section == voltages) {
+    // With voltages and offsets open, the ports have to close.
     if (isOpen_[offsets]) isOpen_[ports] = false;
   } else if (isOpen_[section == ports ? offsets : ports]) {
+    // With ports and offsets open, the voltages have to close.
     isOpen_[voltages] = false;
   }
   isOpen_[section] = opens;
@@ -161,6 +180,8 @@ void UI_PAGE_HeadsLayout2::OnEnter() {
 
 void UI_PAGE_HeadsLayout2::Refresh(bool /*timerTick*/) {
   const bool initializes = HeadsInitState == HeadsStateCode::initializing;
+  // While this page is shown, the warning stands only while the heads start. The main page sets it anew:
+  // there the warning stands whenever the heads are not ready.
   if (IsShown()) SetMachineWarning(warningHeadsNotReady, initializes);
   Enable(!initializes, {ID_NUMBER_OF_COLORS, ID_HEADS_PER_COLOR, ID_RESET_PORTS, ID_SET_DEFAULT_PORTS,
                         ID_FIRE6_PULSES, ID_HEADPORT_C1_H1});
@@ -172,7 +193,10 @@ bool UI_PAGE_HeadsLayout2::OnCommand(const TWFcommand& command) {
   const CommandTable table = {
       {FromTo(ID_NUMBER_OF_COLORS, ID_HEADS_PER_COLOR), atOnce, TakeCount},
       {ID_NUMBER_OF_HEADS, atOnce, TakeCount},
-      {ID_FIRE6_PULSES, takesTime, [] { HEAD_DownloadWaveforms(true); }},
+      // The heads get the number of pulses together with their waveforms.
+      {ID_FIRE6_PULSES, takesTime, [] { HEAD_DownloadWaveforms(/*force=*/true); }},
+      // Each section has an icon (from ID_TREE1 on) and a title (from ID_TITLE1 on). A touch of either asks
+      // Toggle to open or close the section. `voltages` is the last section.
       {FromTo(ID_TREE1, ID_TREE1[voltages]), atOnce, toggle},
       {FromTo(ID_TITLE1, ID_TITLE1[voltages]), atOnce, toggle},
       {ID_HEADPORT_C1_H1, atOnce, NoteChange},

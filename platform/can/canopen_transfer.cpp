@@ -15,7 +15,8 @@ constexpr std::uint8_t upload_request = 0x40, upload_answer = 0x40;
 constexpr std::uint8_t upload_segment_request = 0x60, upload_segment_answer = 0x00;
 constexpr std::uint8_t abort_message = 0x80;
 
-// Flags of the messages that begin a transfer, and of their answers.
+// Flags of the messages that begin a transfer, and of their answers. `size_given`: the message tells the size
+// of the value. `expedited`: the value is short, and the message itself holds it.
 constexpr std::uint8_t size_given = 0x01, expedited = 0x02;
 // Flags of segments.
 constexpr std::uint8_t last_segment = 0x01, toggle_bit = 0x10;
@@ -67,8 +68,9 @@ std::optional<Data> Transfer::take(const Data& answer) {
   const std::uint8_t command = answer[0] & command_bits;
   const bool in_segments = step_ == Step::download_segments || step_ == Step::upload_segments;
   const bool names_object = (answer[1] | answer[2] << 8) == object_.index && answer[3] == object_.sub_index;
-  // Before the first segment, only an abort that names this object counts. Any other may be the late end of
-  // an earlier transfer.
+  // By an abort the node gives up. Before the first segment, only an abort that names this object counts. An
+  // abort about another object may be the late end of an earlier transfer. Once segments are under way, the
+  // node has already answered in this transfer, so each abort ends it.
   if (command == abort_message && (names_object || in_segments)) {
     result_ = {.status = Status::refused, .abort_code = number_of(answer)};
     return std::nullopt;
@@ -76,16 +78,19 @@ std::optional<Data> Transfer::take(const Data& answer) {
 
   const bool downloads = step_ == Step::begin_download || step_ == Step::download_segments;
   if (!in_segments) {
-    // Any other answer may be late and belong to an earlier transfer, so it is passed over.
+    // An answer about another object, or to another command, may be late and belong to an earlier transfer.
+    // So it is passed over.
     if (!names_object || command != (downloads ? download_answer : upload_answer)) return std::nullopt;
     return downloads ? download_begun() : upload_begun(answer);
   }
+  // Answers about segments do not name the object, but they have to come in order: the toggle bit changes
+  // from each answer to the next.
   if (command != (downloads ? download_segment_answer : upload_segment_answer)) {
     return abort(Status::bad_answer, unknown_command);
   }
   if ((answer[0] & toggle_bit) != toggle_) return abort(Status::bad_answer, toggle_not_alternated);
   toggle_ ^= toggle_bit;
-  return downloads ? segment_downloaded() : segment_uploaded(answer);
+  return downloads ? continue_download() : segment_uploaded(answer);
 }
 
 Data Transfer::time_out() {
@@ -94,10 +99,10 @@ Data Transfer::time_out() {
 
 std::optional<Data> Transfer::download_begun() {
   step_ = Step::download_segments;
-  return segment_downloaded();
+  return continue_download();
 }
 
-std::optional<Data> Transfer::segment_downloaded() {
+std::optional<Data> Transfer::continue_download() {
   if (done_ == value_.size()) return succeed();
   return next_segment();
 }
@@ -105,6 +110,8 @@ std::optional<Data> Transfer::segment_downloaded() {
 Data Transfer::next_segment() {
   const auto content = value_.subspan(done_, std::min(segment_size, value_.size() - done_));
   done_ += content.size();
+  // The first byte also tells how many of the 7 bytes behind it are unused, and whether this segment is the
+  // last one.
   const std::size_t unused = segment_size - content.size();
   Data message{static_cast<std::uint8_t>(download_segment_request | toggle_ | unused << 1 |
                                          (done_ == value_.size() ? last_segment : 0))};
@@ -132,18 +139,21 @@ std::optional<Data> Transfer::segment_uploaded(const Data& answer) {
   store(std::span(answer).subspan(1, size));
   // When the node has not told the size before, any length is right.
   const std::size_t promised = promised_size_.value_or(done_);
-  // An empty segment must be the last one, because empty segments could go on for ever.
+  // The node must not send more than it has promised, and with the last segment not less. An empty segment
+  // must be the last one, because empty segments could go on for ever.
   if (done_ > promised || (is_last ? done_ < promised : size == 0))
     return abort(Status::bad_answer, wrong_length);
   if (is_last) return succeed();
   if (done_ <= buffer_.size()) return Data{static_cast<std::uint8_t>(upload_segment_request | toggle_)};
-  // The buffer is full, and the caller wants no more than fits. So this is a success, and the abort only
-  // tells the node to send no more.
+  // The object is longer than the buffer, and the caller wants no more than fits. So this is a success, and
+  // the abort only tells the node to send no more.
   succeed();
   return about_object(abort_message, out_of_memory);
 }
 
 void Transfer::store(std::span<const std::uint8_t> content) {
+  // `done_` does not exceed the buffer's size here, because segment_uploaded() ends the transfer once the
+  // object is longer than the buffer.
   const auto room = buffer_.subspan(done_);
   std::ranges::copy(content.first(std::min(content.size(), room.size())), room.begin());
   done_ += content.size();

@@ -49,11 +49,19 @@ class Transfer {
 
   Transfer(Step step, Object object) : step_(step), object_(object) {}
 
-  // Each of these functions carries the transfer on after an answer of the node, and returns the next
-  // message.
+  // Each of these functions carries the transfer on after an answer of the node. The result is the next
+  // message to the node, if there is one.
+
+  /// To be called when the node has agreed to a download. A short value has then already gone over the bus.
+  /// Of a longer one the first segment follows.
   std::optional<Data> download_begun();
-  std::optional<Data> segment_downloaded();
+  /// Returns the next segment of a download, or ends the transfer when the node has taken the whole value.
+  std::optional<Data> continue_download();
+  /// Takes the first answer of an upload. It holds the whole value when that is short. Otherwise the value
+  /// follows in segments, and the next message asks for the first one.
   std::optional<Data> upload_begun(const Data& answer);
+  /// Takes a segment of the value that an upload reads. The next message asks for the next segment, or tells
+  /// the node to stop.
   std::optional<Data> segment_uploaded(const Data& answer);
 
   /// Returns the next part of `value_` as a message.

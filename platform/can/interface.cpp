@@ -20,8 +20,8 @@ namespace plat {
 
 namespace {
 
-/// How many bytes of a socket's buffer to ask for per frame. The system also counts its own administration of
-/// a frame against the buffer.
+/// How many bytes of a socket's buffer to ask for per frame. A frame itself is much shorter, but the system
+/// also counts the memory by which it manages the frame.
 constexpr std::size_t buffered_frame_size = 1024;
 
 /// Throws the error that keeps a port from being opened.
@@ -34,11 +34,12 @@ bool set_option(int descriptor, int level, int option, const T& value) {
   return ::setsockopt(descriptor, level, option, &value, sizeof value) == 0;
 }
 
-/// Makes room for so many frames in a socket's receive buffer. A program without the right to manage the
-/// network gets no more than the system's limit for all programs, which is usually some 550 frames.
+/// Makes room for this number of frames in a socket's receive buffer. A program without the right to manage
+/// the network gets no more than the system's limit for a socket, which is usually some 550 frames.
 bool set_receive_buffer(int descriptor, std::size_t frames) {
   const int size = static_cast<int>(frames * buffered_frame_size);
-  // The first option ignores the system's limit, but needs that right.
+  // SO_RCVBUFFORCE ignores the system's limit, but only programs with the right to manage the network may use
+  // it.
   return set_option(descriptor, SOL_SOCKET, SO_RCVBUFFORCE, size) ||
          set_option(descriptor, SOL_SOCKET, SO_RCVBUF, size);
 }
@@ -108,9 +109,9 @@ class InterfacePort : public CanPort {
       return false;
     }
     socket_ = std::move(socket);
-    lost_ = 0;
-    overrun_ = false;
-    off_ = false;
+    lost_frames_ = 0;
+    must_tell_loss_ = false;
+    is_bus_off_ = false;
     return true;
   }
 
@@ -119,36 +120,37 @@ class InterfacePort : public CanPort {
   CanResult read(CanFrame& frame) override {
     while (true) {
       can_frame system{};
-      const std::uint32_t lost_before = lost_;
+      const std::uint32_t lost_before = lost_frames_;
       if (!receive(system)) return errno == EAGAIN || errno == EINTR ? CanResult::empty : note_error(errno);
-      // The system counts the frames that it had no room for. When the count has changed, frames were lost
-      // before this one.
-      overrun_ |= lost_ != lost_before;
+      // With a frame the system tells how many frames it had no room for since the start, and receive() notes
+      // this count in `lost_frames_`. When the count has changed, frames were lost before this one. The
+      // result `overrun` tells of a loss, and comes with the next frame that this function returns.
+      must_tell_loss_ |= lost_frames_ != lost_before;
       if ((system.can_id & CAN_ERR_FLAG) == 0) {
         frame = from_system(system);
-        return std::exchange(overrun_, false) ? CanResult::overrun : CanResult::done;
+        return std::exchange(must_tell_loss_, false) ? CanResult::overrun : CanResult::done;
       }
-      // The system tells faults of the bus by error frames. Those that are no reason to do anything are
-      // passed over.
+      // The system tells faults of the bus by error frames. Error frames that are no reason to do anything
+      // are passed over.
       switch (const CanResult meaning = meaning_of_error_frame(system)) {
         case CanResult::empty:
           break;
         case CanResult::done:
           // The controller is back on the bus.
-          off_ = false;
+          is_bus_off_ = false;
           break;
         case CanResult::overrun:
-          overrun_ = true;
+          must_tell_loss_ = true;
           break;
         default:
-          if (meaning == CanResult::bus_off) off_ = true;
+          if (meaning == CanResult::bus_off) is_bus_off_ = true;
           return note_fault(meaning);
       }
     }
   }
 
   CanResult write(const CanFrame& frame) override {
-    if (off_) return note_fault(CanResult::bus_off);
+    if (is_bus_off_) return note_fault(CanResult::bus_off);
     const can_frame system = to_system(frame);
     if (::send(socket_.get(), &system, sizeof system, MSG_DONTWAIT) >= 0) return CanResult::done;
     // Besides the socket's buffer, the queue of the interface itself can be full (ENOBUFS).
@@ -158,12 +160,13 @@ class InterfacePort : public CanPort {
   [[nodiscard]] int wait_descriptor() const override { return socket_.get(); }
 
  private:
-  /// Takes the next frame off the socket. Also brings `lost_` up to date, if the system tells the count with
-  /// this frame. Returns false when there is no frame or the socket has failed; `errno` then tells which.
+  /// Takes the next frame off the socket. When the system tells with this frame how many frames were lost,
+  /// `lost_frames_` gets that count. Returns false when there is no frame or the socket has failed; `errno`
+  /// then tells which.
   bool receive(can_frame& system) {
     // The count of lost frames comes as a note beside the frame.
     iovec content{&system, sizeof system};
-    alignas(cmsghdr) char notes[CMSG_SPACE(sizeof lost_)];
+    alignas(cmsghdr) char notes[CMSG_SPACE(sizeof lost_frames_)];
     msghdr message{};
     message.msg_iov = &content;
     message.msg_iovlen = 1;
@@ -171,7 +174,8 @@ class InterfacePort : public CanPort {
     message.msg_controllen = sizeof notes;
     if (::recvmsg(socket_.get(), &message, MSG_DONTWAIT) < 0) return false;
     const cmsghdr* const note = CMSG_FIRSTHDR(&message);
-    if (note && note->cmsg_type == SO_RXQ_OVFL) std::memcpy(&lost_, CMSG_DATA(note), sizeof lost_);
+    if (note && note->cmsg_type == SO_RXQ_OVFL)
+      std::memcpy(&lost_frames_, CMSG_DATA(note), sizeof lost_frames_);
     return true;
   }
 
@@ -204,10 +208,13 @@ class InterfacePort : public CanPort {
   /// Tells a new socket which frames and faults the port wants to receive, and how long its queues are.
   /// Returns false when the system refuses.
   [[nodiscard]] bool set_options(int socket) const {
-    // The mask also compares the two flags. So only short data frames pass the filter.
+    // The filter is set only for a port that accepts a single identifier. Besides the identifier, the mask
+    // compares the flags of long identifiers and of remote frames. So only data frames with a short
+    // identifier pass the filter.
     const can_filter filter{accepted_id_, CAN_SFF_MASK | CAN_EFF_FLAG | CAN_RTR_FLAG};
     const can_err_mask_t errors =
         CAN_ERR_BUSOFF | CAN_ERR_RESTARTED | CAN_ERR_CRTL | CAN_ERR_PROT | CAN_ERR_ACK;
+    // SO_RXQ_OVFL has the system tell how many frames it had no room for. receive() reads that number.
     return (accepted_id_ == every_id || set_option(socket, SOL_CAN_RAW, CAN_RAW_FILTER, filter)) &&
            set_option(socket, SOL_CAN_RAW, CAN_RAW_ERR_FILTER, errors) &&
            set_option(socket, SOL_SOCKET, SO_RXQ_OVFL, 1) && set_receive_buffer(socket, receive_queue_) &&
@@ -217,10 +224,10 @@ class InterfacePort : public CanPort {
   const std::string name_;
   int index_ = 0;  ///< the system's number for the interface
   Descriptor reservation_;
-  Descriptor socket_;              ///< open only while the port is started
-  std::uint32_t lost_ = 0;         ///< how many frames the system had no room for since the start
-  bool overrun_ = false;           ///< frames were lost, and the next frame has to tell of that
-  std::atomic<bool> off_ = false;  ///< the controller has left the bus, so write() refuses frames
+  Descriptor socket_;                     ///< open only while the port is started
+  std::uint32_t lost_frames_ = 0;         ///< how many frames the system had no room for since the start
+  bool must_tell_loss_ = false;           ///< frames were lost, and the next frame has to tell of that
+  std::atomic<bool> is_bus_off_ = false;  ///< the controller has left the bus, so write() refuses frames
 };
 
 }  // namespace

@@ -29,7 +29,8 @@ fs::path volume_folder() {
   return setting("volume");
 }
 
-/// Whether what is written into the folder is gone after the next start.
+/// True when what is written into the folder is gone after the computer's next start. The folder's file
+/// system is then an overlay over the protected disk, or lies in memory.
 bool is_volatile(const fs::path& folder) {
   struct statfs system {};
   if (::statfs(folder.c_str(), &system) != 0) return false;
@@ -37,7 +38,7 @@ bool is_volatile(const fs::path& folder) {
   return kind == OVERLAYFS_SUPER_MAGIC || kind == TMPFS_MAGIC || kind == RAMFS_MAGIC;
 }
 
-/// Where the file system that holds the folder begins.
+/// Returns the topmost folder of the file system that holds `folder`.
 fs::path mount_point(fs::path folder) {
   const auto device = [](const fs::path& path) {
     struct stat status {};
@@ -48,17 +49,23 @@ fs::path mount_point(fs::path folder) {
   return folder;
 }
 
-/// The file's own place on the disk.
+/// Returns the path under which the file can be written on the protected disk itself, below the folder of the
+/// setting "volume".
 fs::path place_of(const fs::path& file) {
   const fs::path mounted = mount_point(file.parent_path());
-  const bool has_all = folder_exists((volume_folder() / mounted.relative_path()).string());
-  return volume_folder() / (has_all ? file.relative_path() : file.lexically_relative(mounted));
+  // The setting's folder shows either the whole disk, or only the part of it that is mounted at `mounted`.
+  // The whole disk also has a folder with the path `mounted`, but the part alone has none.
+  const bool is_whole_disk = folder_exists((volume_folder() / mounted.relative_path()).string());
+  return volume_folder() / (is_whole_disk ? file.relative_path() : file.lexically_relative(mounted));
 }
 
-/// Writes the records that the file's place on the disk does not have yet. False where that place has another
-/// file, or none: then the file is to be written whole, or a power cut would leave a mixture of both.
+/// Writes those records of `file` that differ from the file `place`, which is its copy on the protected disk.
+/// `size` is the size of a record in bytes. Returns false when the whole file has to be written instead. One
+/// reason is that many records differ: `place` then holds another file, and a power cut between two records
+/// would leave a mixture of both.
 bool put_new_records(const std::string& file, const std::string& place, std::size_t size) {
-  constexpr std::size_t at_most = 4;  // new records; usually there is one, and more after failed commits
+  // Usually one record is new. There are more after commits that have failed.
+  constexpr std::size_t most_new_records = 4;
   const auto source = FileStream::open(file, "rb"), target = FileStream::open(place, "rb");
   if (!source || !target) return false;
 
@@ -69,15 +76,17 @@ bool put_new_records(const std::string& file, const std::string& place, std::siz
     const std::size_t known_count = target->read(known.data(), size);
     if (count == 0 && known_count == 0) break;
     if (count == size && known_count == size && record == known) continue;
-    if (count != size || news.size() == at_most) return false;
+    // When `count` differs from `size`, the file is shorter than its copy, or ends with a torn record.
+    if (count != size || news.size() == most_new_records) return false;
     news.emplace_back(index, record);
   }
   return std::ranges::all_of(news,
                              [&](const auto& one) { return write_record(place, one.first, one.second); });
 }
 
-// The library's functions; each returns 0 or a system error number.
+// The functions of the module "fbwflib.dll", see offer_library(). Each returns 0 or a system error number.
 
+/// Commits one file. `volume` is the file's drive, such as "C:", and `path` is the rest of its path.
 std::uint32_t commit_file(const wchar_t* volume, const wchar_t* path) {
   return commit(utf8(volume) + utf8(path));
 }
@@ -93,7 +102,8 @@ std::uint32_t switch_filter() {
   return set_active_after_restart(on);
 }
 
-/// Nobody keeps a list of the files that wait for a commit, so none can be found or taken back.
+/// Takes the place of four functions that would list the files without a commit, or undo their changes.
+/// Nobody calls them, but a module that lacks them is refused as incomplete. So this function only fails.
 std::uint32_t not_supported() {
   return ENOTSUP;
 }
@@ -110,6 +120,7 @@ bool is_reachable() {
 
 State query() {
   const bool is_active = exists() && is_volatile(".");
+  // The program cannot switch the protection, so it takes for granted that the next start does not change it.
   return {is_active, is_active};
 }
 
@@ -121,14 +132,16 @@ int commit(std::string_view path, std::size_t record_size) {
   if (!exists()) return 0;
   const fs::path name = host_path(path);
   std::error_code error;
-  // Without symbolic links, which may lead to another disk.
+  // Symbolic links are resolved first, because they may lead to another disk.
   const fs::path file = fs::weakly_canonical(fs::absolute(name, error), error);
   if (name.empty() || !folder_exists(file.parent_path().string())) return ENOENT;
   if (!is_volatile(file.parent_path())) return 0;
-  // Where the disk is not mounted there may be an empty folder, which is lost too.
+  // When the protected disk is not mounted, its folder may still exist. What is written there would be lost
+  // as well.
   if (!is_reachable() || is_volatile(volume_folder())) return ENODEV;
 
-  // One at a time, so that of two commits of one file the later one has the later content.
+  // Only one commit runs at a time. Otherwise two commits of the same file could overtake each other, and
+  // leave the older content on the disk.
   static std::mutex one_at_a_time;
   const std::scoped_lock lock(one_at_a_time);
   const std::string place = place_of(file).string();
@@ -137,6 +150,8 @@ int commit(std::string_view path, std::size_t record_size) {
     if (record_size != 0 && put_new_records(file.string(), place, record_size)) return 0;
     return make_folder(folder) && copy_file(file.string(), place) ? 0 : EIO;
   }
+  // The file was removed, so it is removed from the disk too. When the disk does not have the file either,
+  // there is nothing to commit, and the call fails.
   if (!file_exists(place)) return ENOENT;
   if (!remove_file(place)) return EIO;
   flush_names(folder);

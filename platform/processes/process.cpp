@@ -32,10 +32,15 @@ namespace plat {
 
 namespace {
 
+/// The environment variable that tells a child the number of `exit_descriptor`.
 constexpr std::string_view exit_variable = "ELKFW_EXIT_FD=";
-constexpr int exit_descriptor = 3;  // right after the standard streams
+/// The descriptor to which a child can write an exit code above 255. It comes right after the standard
+/// streams.
+constexpr int exit_descriptor = 3;
 
-/// What a child is given: its descriptors in their order, its signals and its place among the processes.
+/// Tells the system how to start a child. The constructor sets what is the same for every child: no signal is
+/// blocked or ignored, and the child begins a session of its own. `actions` gets what the child does before
+/// its program starts, such as taking its standard streams.
 class SpawnPlan {
  public:
   SpawnPlan() {
@@ -47,7 +52,8 @@ class SpawnPlan {
     posix_spawnattr_setsigmask(&attributes, &signals);
     sigfillset(&signals);
     posix_spawnattr_setsigdefault(&attributes, &signals);
-    // A session of its own, so that the child can be ended with all that it started.
+    // The new session is also a new group of processes. So Child::kill() can end the child together with the
+    // programs that it has started, except those that have left the group.
     posix_spawnattr_setflags(&attributes,
                              POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
   }
@@ -62,14 +68,17 @@ class SpawnPlan {
   posix_spawnattr_t attributes;
 };
 
-/// A descriptor above those that a child is given, so that giving one does not overwrite another.
+/// Takes over the descriptor `fd`, and returns one for the same file that is greater than exit_descriptor.
+/// The child gets its descriptors 0 to 3 one after the other, as copies of ours. If one of ours lay in that
+/// range itself, it could be overwritten before it is copied.
 Descriptor above_given(int fd) {
-  Descriptor low(fd);
-  if (fd < 0 || fd > exit_descriptor) return low;
+  Descriptor taken(fd);
+  if (fd < 0 || fd > exit_descriptor) return taken;
   return Descriptor(fcntl(fd, F_DUPFD_CLOEXEC, exit_descriptor + 1));
 }
 
-/// A file in memory that holds `content`, read from its beginning.
+/// Returns a file in memory that holds `content`, and is read from its beginning. Returns no descriptor when
+/// that fails.
 Descriptor memory_file(std::string_view content) {
   Descriptor file = above_given(memfd_create("child", MFD_CLOEXEC));
   while (file && !content.empty()) {
@@ -85,21 +94,24 @@ Descriptor null_device() {
   return above_given(open("/dev/null", O_RDWR | O_CLOEXEC));
 }
 
-/// Why `file` did not start.
+/// Returns why `file` could not be started. `error` is the error number of the attempt.
 RunResult::Outcome outcome_of(int error, const std::string& file) {
-  // A folder of the search path that is closed to us refuses every program that is nowhere.
+  // For a program that is in no folder of the search path the system may also answer "no access" (EACCES). It
+  // does so when it could not look into one of the folders.
   const bool searched = file.find('/') == std::string::npos;
   const bool missing = error == ENOENT || error == ENOTDIR || error == ENAMETOOLONG || error == ELOOP ||
                        (searched && error == EACCES);
   return missing ? RunResult::Outcome::not_found : RunResult::Outcome::not_permitted;
 }
 
+/// Returns true when `file` is a program that we may start.
 bool may_be_run(const fs::path& file) {
   return file_exists(file.string()) && access(file.c_str(), X_OK) == 0;
 }
 
-/// The search path knows upper and lower case apart, those who name a program do not: "Msiexec" is installed
-/// as "msiexec". The name itself when it is found as it is, or not at all.
+/// Looks for a program on the search path. The caller may say "Msiexec" where "msiexec" is installed. So when
+/// only a name that differs in upper and lower case is found, returns the path of that program. Otherwise
+/// returns `name` itself, which the system then looks up on the search path.
 std::string on_search_path(const std::string& name) {
   const char* const search_path = std::getenv("PATH");
   std::vector<std::string> folders;
@@ -108,6 +120,7 @@ std::string on_search_path(const std::string& name) {
     if (may_be_run(fs::path(folder) / name)) return name;
     folders.push_back(folder);
   }
+  // No folder has the exact name. host_path() also finds a file whose name differs in upper and lower case.
   for (const std::string& folder : folders) {
     const fs::path other = host_path(folder + '/' + name);
     if (may_be_run(other)) return other.string();
@@ -115,7 +128,9 @@ std::string on_search_path(const std::string& name) {
   return name;
 }
 
-/// A path as the program writes it, from our working folder; a bare name is looked for on the search path.
+/// Returns the file to start for `name`. A name without a folder is looked for on the search path. A path
+/// becomes absolute, because the child changes to its own working folder before it starts the program.
+/// Returns an empty text for a path that no file can have, for instance on a drive that does not exist.
 std::string program_file(const std::string& name) {
   if (name.find_first_of("/\\") == std::string::npos) return on_search_path(name);
   const fs::path path = host_path(name);
@@ -123,7 +138,8 @@ std::string program_file(const std::string& name) {
   return path.empty() ? std::string() : fs::absolute(path, no_folder).string();
 }
 
-/// Our own environment, with the descriptor to which the child writes a wide exit code.
+/// Returns the environment for a child: our own, in which `exit_variable` names the child's descriptor for
+/// its exit code.
 std::vector<char*> child_environment() {
   static std::string exit_setting = std::string(exit_variable) + std::to_string(exit_descriptor);
   std::vector<char*> environment = {exit_setting.data()};
@@ -133,12 +149,14 @@ std::vector<char*> child_environment() {
   return environment;
 }
 
-/// Returns 0 or the error number.
+/// Starts `file` as a child and writes the number of the new process to `id`. Returns 0 or the error number.
 int spawn(pid_t& id, const std::string& file, const SpawnPlan& plan, std::vector<std::string> arguments) {
   const std::vector<char*> list = argument_list(arguments);
   const std::vector<char*> environment = child_environment();
 
-  // A program that was just written may for a moment be open in a child that another thread is starting.
+  // The system does not start a file that is still open for writing (ETXTBSY). A file that we have just
+  // written may still be open in another child, until that child starts its own program. So this is tried
+  // again for a second.
   int error = ETXTBSY;
   for (int tries = 0; error == ETXTBSY && tries < 100; ++tries) {
     if (tries > 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -149,42 +167,53 @@ int spawn(pid_t& id, const std::string& file, const SpawnPlan& plan, std::vector
 
 }  // namespace
 
+/// What is known of a child process. The Child object shares this with the thread that goes on waiting for
+/// the process when the object is destroyed.
 struct Child::State {
-  int id = 0;
+  int id = 0;                       ///< the system's number of the child process
   Descriptor end;                   ///< readable once the child has ended
-  Descriptor output;                ///< its standard output and error, if anybody wants them
-  Descriptor exit_file;             ///< where it may write a wide exit code
-  std::function<void(char)> taker;  ///< of its output
+  Descriptor output;                ///< the child's standard output and error; none when nobody wants them
+  Descriptor exit_file;             ///< the file to which the child may write an exit code above 255
+  std::function<void(char)> taker;  ///< gets each byte of the output
 
-  std::mutex mutex;  ///< held while the end is taken, or a signal sent to an id that is still the child's
-  std::optional<RunResult> result;
+  /// Held while the child's end is taken, and while a signal is sent to the child. Once the end is taken, the
+  /// system may give `id` to another process, which must not get the signal.
+  std::mutex mutex;
+  std::optional<RunResult> result;  ///< set once the child's end is taken
 
   void pass_output();
   RunResult take_end();
 };
 
-/// Hands on the output that is there at this moment. A child's child may go on adding to it.
+/// Hands on the output that is there at this moment. To be called only when there is output to read, when
+/// everybody has closed the output, or when the child has ended. Does not wait for the end of the output,
+/// because a program that the child has started may go on writing for long after the child's own end.
 void Child::State::pass_output() {
   if (!output) return;
   int size = 0;
   ioctl(output.get(), FIONREAD, &size);
   std::string bytes(static_cast<std::size_t>(size), '\0');
   const ssize_t got = size > 0 ? read(output.get(), bytes.data(), bytes.size()) : 0;
-  if (got <= 0) return output.close();  // everybody closed it
+  // Without a byte, either everybody has closed the output or the child has ended. Nothing more will be read.
+  if (got <= 0) return output.close();
   bytes.resize(static_cast<std::size_t>(got));
   for (const char byte : bytes)
     if (taker) taker(byte);
 }
 
+/// Asks the system how the child has ended, and notes that in `result`. To be called only once, after the
+/// child's end, because the system then forgets the child.
 RunResult Child::State::take_end() {
   const std::scoped_lock lock(mutex);
   siginfo_t info{};
+  // When the system does not tell how the child has ended, the child counts as killed too.
   if (waitid(P_PIDFD, static_cast<id_t>(end.get()), &info, WEXITED) != 0 || info.si_code != CLD_EXITED) {
     result = RunResult{RunResult::Outcome::killed};
     return *result;
   }
   result = RunResult{RunResult::Outcome::exited, info.si_status};
 
+  // A number in the child's file for exit codes takes the place of the code that the system has passed on.
   char text[32];
   const ssize_t size = pread(exit_file.get(), text, sizeof text, 0);
   std::int64_t code = 0;
@@ -199,8 +228,11 @@ std::unique_ptr<Child> Child::start(const std::vector<std::string>& arguments, c
   why = RunResult::Outcome::not_found;
   const std::string file = arguments.empty() ? std::string() : program_file(arguments[0]);
   const std::string folder = options.folder.empty() ? "." : host_path(options.folder).string();
+  // `file` or `folder` is empty, for instance, when its path lies on a drive that does not exist.
   if (file.empty() || folder.empty()) return nullptr;
 
+  // The caller gets this reason when one of the next steps fails, for instance because there are no
+  // descriptors left.
   why = RunResult::Outcome::not_permitted;
   auto state = std::make_shared<State>();
   state->taker = options.output;
@@ -231,7 +263,9 @@ std::unique_ptr<Child> Child::start(const std::vector<std::string>& arguments, c
     return nullptr;
   }
   state->end = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, state->id, 0)));
-  if (!state->end) {  // out of descriptors: nobody could wait for it
+  if (!state->end) {
+    // Without this descriptor nobody could wait for the child. So it is ended at once. The minus means its
+    // whole group of processes.
     ::kill(-state->id, SIGKILL);
     waitpid(state->id, nullptr, 0);
     return nullptr;
@@ -243,13 +277,16 @@ std::unique_ptr<Child> Child::start(const std::vector<std::string>& arguments, c
 Child::Child(std::shared_ptr<State> state) : state_(std::move(state)) {}
 
 Child::~Child() {
-  state_->taker = nullptr;
-  if (wait(0)) return;
+  state_->taker = nullptr;  // whoever wanted the output may be gone from now on
+  if (wait(0)) return;      // the child has already ended
   try {
-    // Its output is still read, or the child would stand still or die of writing.
+    // The thread "Reaper" waits for the child's end, and also goes on reading its output. Otherwise the child
+    // would have to wait for ever when it writes much, or would be ended for writing to nobody. The thread
+    // uses a Child object of its own. When that object is destroyed, the child has ended, so no further
+    // thread is started.
     Thread::start_detached("Reaper", Priority::lowest, [state = state_] { (void)Child(state).wait(); });
   } catch (const std::system_error&) {
-    // Without a thread for it the child runs on all the same.
+    // No thread could be started. The child runs on, but nobody waits for its end.
   }
 }
 
@@ -257,10 +294,13 @@ std::optional<RunResult> Child::wait(int ms) {
   using std::chrono::steady_clock;
   State& state = *state_;
   if (state.result) return state.result;
+  // Real time counts here, even while a test moves the program's clock, because the child does not follow
+  // that clock.
   const auto start = steady_clock::now();
   while (true) {
     const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start);
     const int left = ms < 0 ? forever : static_cast<int>(std::max<std::int64_t>(ms - passed.count(), 0));
+    // Without an output, or once it is closed, the second descriptor is -1, which poll() passes over.
     pollfd items[] = {{state.end.get(), POLLIN, 0}, {state.output.get(), POLLIN, 0}};
     if (poll(items, std::size(items), left) < 0) continue;  // interrupted by a signal
     if (items[0].revents || items[1].revents) state.pass_output();
@@ -271,7 +311,7 @@ std::optional<RunResult> Child::wait(int ms) {
 
 void Child::kill() {
   const std::scoped_lock lock(state_->mutex);
-  if (!state_->result) ::kill(-state_->id, SIGKILL);
+  if (!state_->result) ::kill(-state_->id, SIGKILL);  // the minus means the child's whole group of processes
 }
 
 int Child::id() const {
@@ -288,7 +328,8 @@ RunResult run(const std::vector<std::string>& arguments, const RunOptions& optio
   if (!child) return result;
   if (const auto ended = child->wait(ms)) return *ended;
   child->kill();
-  // Whoever hangs in a dead drive ends only when the drive answers.
+  // A program that waits for a disk which does not answer can't be killed before the disk answers. So the
+  // wait for its end has a limit as well, in milliseconds.
   constexpr int limit_ms = 5000;
   (void)child->wait(limit_ms);
   return {RunResult::Outcome::timed_out};
@@ -298,6 +339,7 @@ RunResult run_detached(const std::vector<std::string>& arguments, const RunOptio
   RunOptions unread = options;
   unread.output = nullptr;
   RunResult result;
+  // The Child object is destroyed at once, but the program runs on.
   (void)Child::start(arguments, unread, result.outcome);
   return result;
 }
@@ -305,7 +347,7 @@ RunResult run_detached(const std::vector<std::string>& arguments, const RunOptio
 std::vector<std::string> split_command_line(std::string_view line) {
   std::vector<std::string> arguments;
   bool inside = false;  // an argument has begun
-  bool quoted = false;
+  bool quoted = false;  // a double quote has been opened
   for (std::size_t i = 0; i < line.size(); ++i) {
     const char c = line[i];
     if (!quoted && (c == ' ' || c == '\t')) {
@@ -316,6 +358,8 @@ std::vector<std::string> split_command_line(std::string_view line) {
     inside = true;
     std::string& argument = arguments.back();
     if (c == '\\') {
+      // Before a double quote, two backslashes stand for one, and a single one makes the quote an ordinary
+      // character. Elsewhere all backslashes stay.
       const std::size_t end = std::min(line.find_first_not_of('\\', i), line.size());
       const std::size_t count = end - i;
       const bool before_quote = end < line.size() && line[end] == '"';
@@ -325,7 +369,7 @@ std::vector<std::string> split_command_line(std::string_view line) {
     } else if (c != '"') {
       argument += c;
     } else if (quoted && line.substr(i + 1).starts_with('"')) {
-      argument += line[++i];  // a doubled quote stands for itself
+      argument += line[++i];  // between quotes, two quotes stand for one
     } else {
       quoted = !quoted;
     }
@@ -335,16 +379,19 @@ std::vector<std::string> split_command_line(std::string_view line) {
 
 namespace {
 
+/// Returns what the system tells of a process in the file `name`. `process` is the process's folder in /proc.
 /// Empty when the process has ended meanwhile.
 std::string process_file(const fs::path& process, const char* name) {
   return read_file((process / name).string()).value_or("");
 }
 
+/// Returns what follows the last `separator`, or the whole text when there is none.
 std::string_view after_last(std::string_view text, char separator) {
   return text.substr(text.rfind(separator) + 1);  // npos + 1 is 0
 }
 
-/// A Windows program keeps the ending ".exe" here; other programs have none.
+/// Returns the name of a program without the ending ".exe". On this system only programs of Windows have this
+/// ending, but callers may write it for any program, or leave it out.
 std::string_view without_exe(std::string_view name) {
   const std::size_t end = name.size() - std::min<std::size_t>(name.size(), 4);
   return equal_ignoring_case(name.substr(end), ".exe") ? name.substr(0, end) : name;
@@ -361,10 +408,15 @@ bool is_process_running(std::string_view executable) {
   std::error_code unreadable;
   for (const fs::directory_entry& process : fs::directory_iterator("/proc", unreadable)) {
     if (!std::isdigit(process.path().filename().native()[0])) continue;
-    // "12 (short name) S ...": the short name is all there is of a script, but it ends after 15 bytes.
+    // A process has two names, and either may be the wanted one. The first stands between brackets in the
+    // file "stat", but the system cuts it after 15 bytes. The second begins the command line, and ends with a
+    // zero byte. For a script it is the name of the script's interpreter.
     const std::string status = process_file(process, "stat");
     const std::size_t open = status.find('('), close = status.rfind(") ");
-    if (close == std::string::npos || status[close + 2] == 'Z') continue;  // it has ended
+    // The letter behind the first name is Z for a process that has ended, but whose parent has not yet
+    // noticed.
+    const bool has_ended = close == std::string::npos || status[close + 2] == 'Z';
+    if (has_ended) continue;
     const std::string command = process_file(process, "cmdline");
     if (is_wanted(std::string_view(status).substr(open + 1, close - open - 1)) ||
         is_wanted(after_last(command.c_str(), '/')))

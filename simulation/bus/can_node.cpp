@@ -20,20 +20,24 @@ using std::chrono::steady_clock;
 
 /// The identifiers of CANopen's messages. The node's id is added to all from `emergency` on.
 enum Identifier : std::uint32_t {
-  network_management = 0x000,
-  sync = 0x080,
+  network_management = 0x000,  ///< a command of the master, as NodeCommand lists them
+  sync = 0x080,                ///< the master's signal to send the process data that wait for it
   emergency = 0x080,
   object_answer = 0x580,
   object_request = 0x600,
-  error_control = 0x700,
+  error_control = 0x700,  ///< tells a node's state: after its boot, as a heartbeat, or when guarded
 };
 
-// The indexes of objects that the bus has to look at.
+// The indexes of objects that CanNodes reads. The first two tell when a node takes its master for gone, and
+// the third how often the node sends its heartbeat.
 constexpr std::uint16_t guard_time = 0x100c;
 constexpr std::uint16_t life_time_factor = 0x100d;
 constexpr std::uint16_t heartbeat_period = 0x1017;
-/// This object holds the parameters of the first process data that a node sends.
+/// This object holds the parameters of the first process data that a node sends. The objects after it hold
+/// those of the other process data, in order.
 constexpr std::uint16_t first_sent_data = 0x1800;
+/// The sub-index of the parameter that tells on which occasion process data are sent.
+constexpr std::uint8_t transmission_type = 2;
 
 /// An object that tells how a node and its master watch over each other. `size` is in bytes.
 struct Supervision {
@@ -44,8 +48,8 @@ struct Supervision {
 /// These objects are 0 after each boot, until the master sets them anew.
 constexpr Supervision supervision[] = {
     {guard_time, 0, 2},        // milliseconds between two questions of the master
-    {life_time_factor, 0, 1},  // so many guard times without a question are the life time
-    {0x1016, 1, 4},            // the master's heartbeat, which these nodes do not watch
+    {life_time_factor, 0, 1},  // number of guard times without a question after which the master is gone
+    {0x1016, 1, 4},            // how to watch the master's heartbeat, which these nodes do not do
     {heartbeat_period, 0, 2},  // milliseconds between two heartbeats of the node
 };
 
@@ -72,15 +76,21 @@ class CanNodes::Station : private NodeListener {
 
   /// Carries out a command of the master.
   void obey(const plat::CanFrame& frame);
-  /// Tells the master the node's state, for which it has asked.
+  /// Answers the master's guarding, by which the master asks for the node's state. The question also shows
+  /// that the master lives, so the node's guard time begins anew.
   void answer_guarding();
-  /// Sends the process data that are due at a sync message.
+  /// Sends the process data that are due at a sync message. The master sends such a message to all nodes at
+  /// once.
   void send_synchronous_data();
   /// Sends the process data whose message has this identifier, for which the master has asked.
   void send_requested_data(std::uint32_t requested);
+  /// Hands the node the process data in this frame, if the frame's identifier says that they are for this
+  /// node. Ignores any other frame.
   void take_process_data(const plat::CanFrame& frame);
+  /// Sends the node's heartbeat if it is due.
   void send_heartbeat();
-  /// Takes the node out of the operational state when its master no longer guards it.
+  /// Takes the node out of the operational state when its master has not asked for its state during the whole
+  /// life time. The life time is the guard time, multiplied by a factor.
   void watch_master();
 
   /// Returns the identifier of the node's own message of this kind.
@@ -89,7 +99,7 @@ class CanNodes::Station : private NodeListener {
   }
   void send(std::uint32_t identifier, std::span<const std::uint8_t> data);
 
-  /// What was sent last of process data that are due at sync messages.
+  /// Tells when process data that are due at sync messages were sent last, and with which value.
   struct Synchronous {
     int syncs = 0;  ///< sync messages since `last` was sent
     ProcessData last;
@@ -99,7 +109,7 @@ class CanNodes::Station : private NodeListener {
   CanNodes& bus_;
   CanObjectServer objects_{*node_};
   std::array<Synchronous, Node::max_process_data> synchronous_;
-  std::uint8_t guard_toggle_ = 0;  ///< 0 or 0x80, in turn from answer to answer
+  std::uint8_t guard_toggle_ = 0;  ///< highest bit of the next answer to the guarding: 0 and 0x80 in turn
   /// The begin of the present guard time. Nothing until a master guards the node.
   std::optional<steady_clock::time_point> guard_time_began_;
   int guard_times_missed_ = 0;  ///< guard times since the master's last question
@@ -108,6 +118,8 @@ class CanNodes::Station : private NodeListener {
 
 void CanNodes::Station::receive(const plat::CanFrame& frame) {
   if (node_->is_silent() || node_->state() == NodeState::booting || frame.extended) return;
+  // A remote frame carries no data. With such a frame the master asks for a message of the node: for its
+  // state or its process data.
   if (frame.remote) {
     if (frame.id == own(error_control)) {
       answer_guarding();
@@ -139,7 +151,8 @@ void CanNodes::Station::obey(const plat::CanFrame& frame) {
     case NodeCommand::reset_node:
     case NodeCommand::reset_communication:
       node_->command(known);
-      // The count of syncs begins anew, and so does the guarding with the master's next question.
+      // The node counts sync messages anew. It watches its master again as soon as the master asks for the
+      // node's state.
       synchronous_ = {};
       guard_time_began_.reset();
   }
@@ -150,8 +163,10 @@ void CanNodes::Station::obey(const plat::CanFrame& frame) {
 }
 
 void CanNodes::Station::answer_guarding() {
-  // A node that sends heartbeats does not answer the guarding.
+  // The master guards a node by asking for its state again and again. A node that sends heartbeats does not
+  // answer that.
   if (node_->get<std::uint16_t>(heartbeat_period) != 0) return;
+  // The highest bit of the answer changes from one answer to the next. The other bits hold the state.
   const std::uint8_t message[] = {static_cast<std::uint8_t>(guard_toggle_ | std::uint8_t(node_->state()))};
   send(own(error_control), message);
   guard_toggle_ ^= 0x80;
@@ -160,14 +175,18 @@ void CanNodes::Station::answer_guarding() {
 }
 
 void CanNodes::Station::watch_master() {
+  // After its boot and after each command, the node does not watch its master until the master asks for the
+  // node's state.
   if (!guard_time_began_) return;
   const milliseconds time(node_->get<std::uint16_t>(guard_time));
   const int factor = node_->get<std::uint8_t>(life_time_factor);
   const auto now = steady_clock::now();
+  // A time or factor of 0 means that the node does not watch its master.
   if (time.count() == 0 || factor == 0 || now - *guard_time_began_ < time) return;
   // A late call counts as one guard time, however late it is. So a stall of the whole computer does not look
   // like a master that has gone.
   guard_time_began_ = now;
+  // After `factor` guard times without a question the master counts as gone.
   if (++guard_times_missed_ >= factor && node_->state() == NodeState::operational) {
     node_->command(NodeCommand::enter_pre_operational);
   }
@@ -175,8 +194,11 @@ void CanNodes::Station::watch_master() {
 
 void CanNodes::Station::send_synchronous_data() {
   for (int number = 1; number <= Node::max_process_data; ++number) {
-    const auto type = node_->get<std::uint8_t>(static_cast<std::uint16_t>(first_sent_data + number - 1), 2);
+    const auto type =
+        node_->get<std::uint8_t>(static_cast<std::uint16_t>(first_sent_data + number - 1), transmission_type);
     const ProcessData data = node_->process_data(number);
+    // Types above `last_synchronous_type` are not sent at sync messages. A size of 0 means that the node has
+    // nothing to send now.
     if (type > last_synchronous_type || data.size == 0) continue;
     // Type 0 means that the data are sent at a sync when they have changed. With type 3, for instance, they
     // are sent at each third sync.
@@ -191,6 +213,7 @@ void CanNodes::Station::send_synchronous_data() {
 void CanNodes::Station::send_requested_data(std::uint32_t requested) {
   for (int number = 1; number <= Node::max_process_data; ++number) {
     const ProcessData data = node_->process_data(number);
+    // A size of 0 means that the node has nothing to send now.
     if (data.size != 0 && node_->sent_identifier(number) == requested) on_process_data(number, data);
   }
 }
@@ -219,9 +242,12 @@ void CanNodes::Station::send_heartbeat() {
 }
 
 void CanNodes::Station::on_boot_up() {
+  // The objects that set up heartbeats and guarding become 0. So the node sends no heartbeats and does not
+  // watch its master, until the master sets these objects anew.
   for (const auto& [index, sub_index, size] : supervision) node_->define(index, sub_index, Bytes(size));
   guard_toggle_ = 0;
   guard_time_began_.reset();
+  // CANopen's boot-up message: a node sends the state 0 once, when its boot is over.
   const std::uint8_t message[] = {0};
   send(own(error_control), message);
 }
@@ -248,8 +274,10 @@ CanNodes::CanNodes(const std::vector<std::shared_ptr<Node>>& nodes) {
   std::string error;
   port_ = plat::CanPort::open(error, plat::CanPort::Access::shared);
   if (!port_) throw std::runtime_error(error);
-  // The port keeps only one frame to send for each node. So while nobody else is on the bus to take frames,
-  // the boot-up messages wait in the port, and whatever the nodes say after that is lost.
+  // While a real node is alone on the bus, nobody acknowledges its first frame, the boot-up message. So the
+  // node goes on offering this frame. Here the port does the same: its queue has room for one frame of each
+  // node, so the boot-up messages wait there until somebody joins the bus. Whatever the nodes say meanwhile
+  // finds the queue full, and is lost.
   port_->size_queues(/*receive=*/1000, /*transmit=*/nodes.size());
   if (!port_->start()) throw std::runtime_error(port_->error_text());
   for (const auto& node : nodes) stations_.push_back(std::make_unique<Station>(node, *this));
@@ -285,6 +313,7 @@ void CanNodes::take_frames() {
 
 void CanNodes::turn() {
   const std::scoped_lock lock(pass_mutex_);
+  // The nodes listen before they work, so that this turn's work already follows what the master has sent.
   take_frames();
   run_stations();
 }

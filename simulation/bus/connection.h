@@ -14,9 +14,9 @@ namespace sim {
 /// the address is invalid or the port cannot be had.
 [[nodiscard]] inline std::shared_ptr<plat::TcpListener> listen(const std::string& address, int port) {
   constexpr int backlog = 4;  // connections that may wait to be accepted
-  const auto own = plat::Endpoint::parse(address, plat::host_port(port));
+  const auto endpoint = plat::Endpoint::parse(address, plat::host_port(port));
   auto listener = std::make_shared<plat::TcpListener>();
-  const bool listens = own && listener->listen(*own, backlog) == plat::TcpListener::Failure::none;
+  const bool listens = endpoint && listener->listen(*endpoint, backlog) == plat::TcpListener::Failure::none;
   return listens ? listener : nullptr;
 }
 

@@ -18,18 +18,18 @@ constexpr std::size_t max_packet = 1400;  // bytes
 /// This number stands for all process data of a node, or for all words of a function block.
 constexpr int all_numbers = 255;
 
-/// A command waits so long for a node that boots.
+/// The longest time for which a command waits until a node has booted.
 constexpr auto answer_limit = 400ms;
-/// The gateway tells the machine's program so often that it lives.
+/// The time between two heartbeats, by which the gateway tells the machine's program that it lives.
 constexpr auto heartbeat_period = 250ms;
-/// One pass adds so much time at most to the silence of the machine's program.
+/// The most that one pass can add to the time for which the machine's program has been silent.
 constexpr double longest_pass_ms = 20;
 
 /// The bit in the status of a CAN line that shows a failure.
 constexpr std::uint32_t line_failed = 0x20;
 
-// The details of a failure, in three words that are called levels. Level 1 names the kind of failure, level 2
-// tells why a node could not be reached, and level 3 how a running node has failed.
+// The details of a failure, in three words that are called levels. Level 2 tells why a node could not be
+// reached. Level 1 says that a running node has failed, and level 3 tells how.
 constexpr std::uint32_t node_failure = 1002;     // level 1
 constexpr std::uint32_t nobody_on_line = 0x4;    // level 2
 constexpr std::uint32_t node_not_ready = 0x400;  // level 2
@@ -40,7 +40,7 @@ constexpr std::uint32_t restarted = 0x200;       // level 3
 enum : std::uint8_t {
   heartbeat = 91,
   line_state = 94,
-  bridge_state = 95,
+  bridge_state = 95,  ///< the state of the gateway itself
   emergency_object = 96,
   process_data = 97,
 };
@@ -53,6 +53,7 @@ enum : std::uint8_t {
   return bytes;
 }
 
+/// Returns the 8 bytes of process data as one number.
 [[nodiscard]] std::uint64_t packed(const ProcessData& data) {
   return to_number<std::uint64_t>(data.bytes);
 }
@@ -69,7 +70,8 @@ enum : std::uint8_t {
   return static_cast<int>(found - usual_identifiers.begin()) + 1;
 }
 
-/// Gives the node process data that have this number at the gateway.
+/// Hands the node new process data. `gateway_number` is the number that the gateway has for them. The node
+/// itself may have another number for them, which is found by the identifier of their message.
 void deliver(Node& node, int gateway_number, std::uint64_t value) {
   const auto identifier = static_cast<std::uint32_t>(
       usual_identifiers.at(static_cast<std::size_t>(gateway_number - 1)).received + node.id());
@@ -156,7 +158,8 @@ GatewayProgram::Block GatewayProgram::execute(const Block& command) {
       done = use_lines(command);
       break;
     case reset_board:
-      // The gateway restarts only when the command holds this number.
+      // The gateway restarts only when the command holds this number. Gateway::serve_commands() ends this
+      // program once the reply is sent.
       done = get<std::int32_t>(command, 4) == -17;
       break;
     case new_function_block: {
@@ -180,7 +183,7 @@ GatewayProgram::Block GatewayProgram::execute(const Block& command) {
   return reply;
 }
 
-// Objects of nodes and function blocks.
+// The next functions find nodes, and read and write the objects of nodes and function blocks.
 
 Node* GatewayProgram::find(int line, int node) const {
   const auto found = std::ranges::find_if(nodes_, [&](const GatewayNode& attached) {
@@ -209,36 +212,39 @@ void GatewayProgram::note_silent_node(int line, int node) {
 }
 
 bool GatewayProgram::read_node_object(const Block& command, Block& reply) {
-  constexpr std::size_t data_offset = 4;
+  constexpr std::size_t data_offset = 4;  // in the reply
   const int line = command[4];
   const int node = command[5];
   const auto index = get<std::uint16_t>(command, 6);
   const std::uint8_t sub_index = command[8];
 
   Bytes value;
+  // This line number stands for the function blocks. `node` is then the block's number.
   if (line == ProcessImage::block_line) {
     const std::scoped_lock lock(mutex_);
-    const auto half = blocks_.read(node, index, sub_index);
-    if (!half) return false;
-    value = to_bytes(*half);
+    const auto number = blocks_.read(node, index, sub_index);
+    if (!number) return false;
+    value = to_bytes(*number);
   } else {
     Node* const device = find_booted(line, node);
     const Node::Reading reading =
         device ? device->read(index, sub_index) : Node::Reading{Abort::timed_out, {}};
-    // The machine's program also looks for nodes that the line never had. They are a failure only when nobody
-    // at all answers there.
+    // Without an answer the command fails in any case. The status of the line also shows a failure when the
+    // node belongs to this gateway, or when nobody at all answers on the line. Any other node is left out of
+    // the status, because the machine's program also asks for nodes that the line never had.
     if (reading.abort == Abort::timed_out && (device || !line_answers(line))) note_silent_node(line, node);
     if (reading.abort != Abort::none) return false;
     value = reading.value;
   }
-  const std::size_t size = std::min({value.size(), std::size_t{command[9]}, reply.size() - data_offset});
+  const std::size_t wanted = command[9];  // bytes
+  const std::size_t size = std::min({value.size(), wanted, reply.size() - data_offset});
   reply[1] = static_cast<std::uint8_t>(size);
   std::copy_n(value.begin(), size, reply.begin() + data_offset);
   return true;
 }
 
 bool GatewayProgram::write_node_object(const Block& command) {
-  constexpr std::size_t data_offset = 12;
+  constexpr std::size_t data_offset = 12;  // in the command
   const int line = command[4];
   const int node = command[5];
   const auto index = get<std::uint16_t>(command, 6);
@@ -247,18 +253,21 @@ bool GatewayProgram::write_node_object(const Block& command) {
   if (size > command.size() - data_offset) return false;
   const std::span value(command.begin() + data_offset, size);
 
+  // This line number stands for the function blocks. `node` is then the block's number.
   if (line == ProcessImage::block_line) {
     const std::scoped_lock lock(mutex_);
     return blocks_.write(node, index, sub_index, to_number<std::uint32_t>(value));
   }
   Node* const device = find_booted(line, node);
   const Abort abort = device ? device->write(index, sub_index, value) : Abort::timed_out;
-  // A node that the line never had is a failure only when nobody at all answers there.
+  // Without an answer the command fails in any case. The status of the line also shows a failure when the
+  // node belongs to this gateway, or when nobody at all answers on the line.
   if (abort == Abort::timed_out && (device || !line_answers(line))) note_silent_node(line, node);
   return abort == Abort::none;
 }
 
-// Configuration and status.
+// The next functions carry out the commands that configure the gateway, start its nodes and ask for its
+// status.
 
 void GatewayProgram::command_nodes(NodeCommand command) {
   for (const GatewayNode& attached : nodes_) attached.node->command(command);
@@ -285,6 +294,7 @@ void GatewayProgram::forget_configuration() {
 bool GatewayProgram::use_lines(const Block& command) {
   constexpr std::array<int, 4> rates{125, 250, 500, 1000};  // kbit/s
   const std::scoped_lock lock(mutex_);
+  // The command tells for lines 0 and 1 whether each is in use, and then the bit rate of each.
   line_in_use_ = {command[4] != 0, command[5] != 0};
   return std::ranges::count(rates, get<std::uint16_t>(command, 6)) == 1 &&
          std::ranges::count(rates, get<std::uint16_t>(command, 8)) == 1;
@@ -301,6 +311,7 @@ bool GatewayProgram::add_watch(const Block& command) {
   if ((supervision & heartbeats) != 0) watch.life_time_ms = get<std::uint16_t>(command, 24);
 
   const std::scoped_lock lock(mutex_);
+  // The gateway watches over nodes only on lines 0 and 1.
   if (watch.line > 1 || !line_in_use_[static_cast<std::size_t>(watch.line)]) return false;
   watches_.push_back(watch);
   return true;
@@ -342,7 +353,8 @@ bool GatewayProgram::tell_failure(const Block& command, Block& reply) {
   const std::size_t line = command[4];
   const std::scoped_lock lock(mutex_);
   if (line >= failures_.size()) return false;
-  // A failure is over once the machine's program has heard its details.
+  // The failure counts as over once the machine's program has heard its details. Without a failure all
+  // details are 0.
   const Failure failure = std::exchange(failures_[line], std::nullopt).value_or(Failure{});
   put(reply, 4, failure.level1);
   put(reply, 8, failure.level2);
@@ -352,10 +364,13 @@ bool GatewayProgram::tell_failure(const Block& command, Block& reply) {
 }
 
 bool GatewayProgram::add_input(const Block& command) {
+  // The machine's program numbers the entries of this list from 1. A new entry replaces the one that had the
+  // same number.
   const std::size_t index = command[4];
   if (index == 0) return false;
   const std::scoped_lock lock(mutex_);
   if (inputs_.size() < index) inputs_.resize(index);
+  // The object is named by its line, its node or function block, and its number.
   inputs_[index - 1] = {.enabled = command[5] != 0,
                         .object = {command[6], command[7], command[8]},
                         .results = command[9] != 0,
@@ -371,19 +386,21 @@ void GatewayProgram::start_nodes() {
   status_ = status_ok;
   // Nodes take no process data before they are started. So they now get the latest value of all process data
   // that were written for them until now.
-  for (const ImageObject& object : outputs_) due_.push_back({object, image_.read(object, true)});
+  for (const ImageObject& object : outputs_) due_.push_back({object, image_.read(object, /*output=*/true)});
 }
 
 void GatewayProgram::stop() {
   {
     const std::scoped_lock lock(mutex_);
     operational_ = false;
+    // The gateway now expects no heartbeat until the machine's program has sent one again. Otherwise each
+    // pass would report the same silence anew.
     silence_ = {};
   }
   command_nodes(NodeCommand::enter_pre_operational);
 }
 
-// The gateway watches the machine's program as it watches the nodes.
+// The gateway also watches the machine's program, whose heartbeats tell how long the next one may take.
 
 void GatewayProgram::take_heartbeat(const Block& heartbeat) {
   const auto limit_ms = get<std::int32_t>(heartbeat, 4);
@@ -394,16 +411,19 @@ void GatewayProgram::take_heartbeat(const Block& heartbeat) {
 }
 
 bool GatewayProgram::misses_heartbeat() {
-  // The smaller of the two times counts, and no pass counts for long. The comment on Silence tells why.
-  const std::int64_t pass = plat::ticks();
-  const auto pass_really = steady_clock::now();
-  const double ms = static_cast<double>(pass - std::exchange(silence_.last_pass, pass)) / plat::ticks_per_ms;
-  const double ms_really = (pass_really - std::exchange(silence_.last_pass_really, pass_really)) / 1.0ms;
+  // The silence grows by the time since the last pass, but by 20 ms at most. So a stall of the computer does
+  // not look like a silence. Of the program's clock and the real clock the slower one counts, because a test
+  // may hold or hurry the program's clock.
+  const std::int64_t now = plat::ticks();
+  const auto now_really = steady_clock::now();
+  const double ms = static_cast<double>(now - std::exchange(silence_.last_pass, now)) / plat::ticks_per_ms;
+  const double ms_really = (now_really - std::exchange(silence_.last_pass_really, now_really)) / 1.0ms;
   silence_.ms += std::clamp(std::min(ms, ms_really), 0.0, longest_pass_ms);
   return silence_.limit_ms != 0 && silence_.ms >= static_cast<double>(silence_.limit_ms);
 }
 
-// The cycle.
+// The next functions take process data from the machine's program, exchange them with the nodes, and let the
+// nodes work.
 
 void GatewayProgram::take(const Record& record) {
   constexpr std::uint8_t code = 0x62;  // says that process data follow
@@ -417,23 +437,25 @@ void GatewayProgram::take(const Record& record) {
   image_.write(object, is_output, get<std::uint64_t>(record, 8));
   if (!is_output) return;
   outputs_.insert(object);
-  // Results of function blocks take precedence over what was written just now.
+  // A result of a function block takes precedence over a value that the machine's program has written to the
+  // same place. write_outputs() returns what it has changed. That is not needed here, because `object` goes
+  // to its node anyway: in the next pass, or else when the nodes are started.
   blocks_.write_outputs();
-  if (operational_) due_.push_back({object, image_.read(object, true)});
+  if (operational_) due_.push_back({object, image_.read(object, /*output=*/true)});
 }
 
 Bytes GatewayProgram::run() {
   const auto begin = steady_clock::now();
   std::vector<Output> due;
-  bool is_program_lost = false;
+  bool heartbeat_missed = false;
   {
     const std::scoped_lock lock(mutex_);
     due.swap(due_);
-    is_program_lost = misses_heartbeat();
-    if (is_program_lost) report_missed_heartbeat();
+    heartbeat_missed = misses_heartbeat();
+    if (heartbeat_missed) report_missed_heartbeat();
   }
-  if (is_program_lost) stop();
-  // What has arrived since the last pass goes to the nodes. Then each node works.
+  if (heartbeat_missed) stop();
+  // The process data that have come due since the last pass go to their nodes. Then each node works.
   for (const Output& output : due) {
     Node* const device = find(output.object.line, output.object.node);
     if (device) deliver(*device, output.object.number, output.value);
@@ -448,7 +470,7 @@ Bytes GatewayProgram::run() {
     for (const Emergency& emergency : reports.emergencies) report_emergency(attached.line, id, emergency);
     for (const auto& [number, data] : reports.objects) {
       const ImageObject object{attached.line, id, number};
-      image_.write(object, false, packed(data));
+      image_.write(object, /*output=*/false, packed(data));
       report_process_data(object, packed(data));
     }
     // Only a node that the gateway watches over can fail. After the start of all nodes (`operational_`) none
@@ -464,7 +486,7 @@ Bytes GatewayProgram::run() {
   // What the function blocks have changed goes to the nodes in the next pass.
   for (const ImageObject& object : blocks_.run()) {
     outputs_.insert(object);
-    if (operational_) due_.push_back({object, image_.read(object, true)});
+    if (operational_) due_.push_back({object, image_.read(object, /*output=*/true)});
   }
   report_blocks();
   loop_us_ = static_cast<std::uint32_t>((steady_clock::now() - begin) / 1us);
@@ -487,7 +509,8 @@ void GatewayProgram::supervise(Watch& watch, bool silent) {
   report_failure(watch, guarding_lost);
 }
 
-// Messages for the machine's program.
+// The functions from here on write the messages for the machine's program. The numbers in put() and brackets
+// are offsets in these messages, which gateway_wire.h describes.
 
 void GatewayProgram::append(const Bytes& message) {
   constexpr std::size_t length_size = 2;
@@ -501,6 +524,7 @@ void GatewayProgram::append(const Bytes& message) {
 }
 
 void GatewayProgram::report_process_data(const ImageObject& object, std::uint64_t value) {
+  // The gateway's heartbeat tells how many process data per second the nodes of lines 0 and 1 send.
   if (object.line < 2) ++messages_[static_cast<std::size_t>(object.line)];
   const bool wanted = std::ranges::any_of(inputs_, [&](const MappedInput& input) {
     return input.enabled && input.object.line == object.line && input.object.node == object.node &&
@@ -517,19 +541,23 @@ void GatewayProgram::report_process_data(const ImageObject& object, std::uint64_
 }
 
 void GatewayProgram::report_blocks() {
+  constexpr int words_per_block = ProcessImage::halves_per_block / 2;
   const std::int64_t now = plat::ticks_ms();
   for (MappedInput& input : inputs_) {
     const ImageObject& object = input.object;
     if (!input.enabled || object.line != ProcessImage::block_line) continue;
-    // A report is due when a word has changed, but not before the period is over that the machine's program
-    // has chosen.
+    // A report is due when a word has changed. But between two reports at least the time must pass that the
+    // machine's program has chosen.
     if (!input.told.empty() && now - input.told_ms < input.period_ms) continue;
 
+    // The report holds one word of the block, or all of them. A word is two inputs or two results.
     Bytes words;
     const bool all = object.number == all_numbers;
-    for (int number = all ? 1 : object.number; number <= (all ? 4 : object.number); ++number) {
+    const int first = all ? 1 : object.number;
+    const int last = all ? words_per_block : object.number;
+    for (int number = first; number <= last; ++number) {
       const ImageObject word{object.line, object.node, number};
-      if (!ProcessImage::holds(word)) break;
+      if (!ProcessImage::holds(word)) break;  // No block has this word, so nothing is reported.
       const Bytes value = to_bytes(image_.read(word, input.results));
       words.insert(words.end(), value.begin(), value.end());
     }
@@ -562,6 +590,8 @@ void GatewayProgram::report_failure(const Watch& watch, std::uint32_t level3) {
   failures_[line] = Failure{.level1 = node_failure, .level3 = level3, .node = watch.node};
   status_ = status_error;
 
+  // From byte 12 on, the message has two numbers for each line: its status, and how a node on it has failed.
+  // The numbers of the other line stay 0, because this message tells only of the node that has just failed.
   Bytes report = message(line_state, 40);
   report[8] = status_;
   put(report, 12 + 8 * line, line_failed);
@@ -581,13 +611,14 @@ void GatewayProgram::report_heartbeat() {
   constexpr std::uint32_t temperature = 38 * 4;  // in quarters of a degree
   constexpr std::uint32_t heartbeats_per_second = 4;
 
-  // Heartbeats come in real time, as the time-outs of sockets do. Otherwise a test that stops the program's
-  // clock would lose the gateway.
+  // Heartbeats come in real time, as the time-outs of sockets do. Otherwise the machine's program would take
+  // the gateway for lost while a test stops the program's clock.
   heartbeat_due_ = steady_clock::now() + heartbeat_period;
 
   Bytes report = message(heartbeat, 60);
   put(report, 12, temperature);
-  // The line's figures are its average rate, a counter that stays 0 here, and two maxima of the rate.
+  // The line's figures are its average rate, a counter that stays 0 here, and two maxima of the rate, which
+  // are equal here.
   for (std::size_t line = 0; line < messages_.size(); ++line) {
     const std::uint32_t rate = std::exchange(messages_[line], 0) * heartbeats_per_second;
     highest_rate_[line] = std::max(highest_rate_[line], rate);

@@ -11,15 +11,18 @@ namespace sim {
 
 namespace {
 
-/// The unit of the parameter `inhibit_time`.
+/// The parameter `inhibit_time` counts in units of 100 µs.
 constexpr std::int64_t ticks_per_100_us = plat::ticks_per_second / 10'000;
 
+/// Indexes of objects that every node has.
 constexpr std::uint16_t device_type = 0x1000, error_register = 0x1001;
 
-/// The distance from the index of an object with the parameters of process data to the index of the object
-/// with their mapping.
+/// Two objects set up process data: one holds their parameters, the other their mapping, which is the list of
+/// what the process data carry. The index of the mapping is higher by this number: 0x1600 for the parameters
+/// in 0x1400, and 0x1A00 for those in 0x1800.
 constexpr std::uint16_t to_mapping = 0x200;
-/// Sub-indexes of the parameters of process data.
+/// Sub-indexes of the parameters of process data. The inhibit time is the least time between two messages.
+/// After the time of the event timer, in ms, data are sent again even if they have not changed.
 constexpr std::uint8_t message_identifier = 1, transmission_type = 2, inhibit_time = 3, event_timer = 5;
 
 /// Flags in the parameter `message_identifier`. The first says that the process data are off, the second that
@@ -28,9 +31,11 @@ constexpr std::uint32_t unused_flag = 0x8000'0000, no_remote_flag = 0x4000'0000;
 /// From this transmission type on, a node sends process data by itself when they change.
 constexpr std::uint8_t first_event_driven_type = 254;
 
-/// take_writes() returns so many writes at most.
+/// The greatest number of writes that take_writes() returns.
 constexpr std::size_t most_writes = 4096;
 
+/// The emergencies of a node that has received process data of a wrong length. Bit 4 of the error register
+/// stands for errors of communication, and bit 0 is set at any error.
 constexpr Emergency message_too_short{.code = 0x8210, .error_register = 0x11};
 constexpr Emergency message_too_long{.code = 0x8220, .error_register = 0x11};
 
@@ -77,7 +82,8 @@ std::vector<Node::Write> Node::take_writes() {
 }
 
 bool Node::keeps_orders() const {
-  // With the program's settings a gateway reports a lost node after 2000 ms at the latest.
+  // With the program's usual settings a gateway reports a silent node after 2000 ms at the latest. The device
+  // follows its orders for 100 ms more.
   constexpr std::int64_t life_time_ms = 2100;
   const std::scoped_lock lock(mutex_);
   return state_ == NodeState::operational && (!silent_ || plat::ticks_ms() - silent_since_ms_ < life_time_ms);
@@ -99,6 +105,8 @@ bool Node::has_booted() const {
 
 void Node::command(NodeCommand command) {
   if (is_silent()) return;
+  // The device's model restarts before this function takes the lock, because the model calls functions of the
+  // node that take the lock themselves.
   if (command == NodeCommand::reset_node) reset();
 
   const std::scoped_lock lock(mutex_);
@@ -121,7 +129,8 @@ void Node::command(NodeCommand command) {
       boot_within(boot_time_ / 4);
       break;
   }
-  // After a command the node sends all its process data once, even if they have not changed.
+  // After each command an operational node sends its event-driven process data once, even if they have not
+  // changed.
   for (Channel& channel : sent_) channel.ever_sent = false;
 }
 
@@ -130,14 +139,17 @@ Abort Node::begin_transfer(const Transfer& transfer) {
     const std::scoped_lock lock(mutex_);
     if (!is_answering()) return Abort::timed_out;
     const auto& [index, sub_index, written] = transfer;
+    // A write that has reached the node is noted before it can be refused, because tests also want to see
+    // what was refused.
     if (written) {
       if (writes_.size() == most_writes) writes_.pop_front();
       writes_.push_back({index, sub_index, written->size(), to_number<std::uint32_t>(*written)});
     }
-    // Refusals count after the write was noted, because tests also want to see what was refused.
+    // A test may have made the node refuse this object. Abort::none means that this refusal has ended.
     const auto refusal = refused_.find({index, sub_index});
     if (refusal != refused_.end() && refusal->second != Abort::none) return refusal->second;
   }
+  // The device's model may refuse the transfer too, such as a new operating mode while its motor is moving.
   return admit(transfer);
 }
 
@@ -154,6 +166,7 @@ Node::Reading Node::read(std::uint16_t index, std::uint8_t sub_index) {
     hook = object->on_read;
     stored = object->value;
   }
+  // The lock is no longer held, because the hook may call functions of the node.
   return {Abort::none, hook ? hook(std::move(stored)) : std::move(stored)};
 }
 
@@ -162,6 +175,7 @@ Abort Node::write(std::uint16_t index, std::uint8_t sub_index, std::span<const s
   {
     const std::scoped_lock lock(mutex_);
     const Object* const object = find_or_accept(index, sub_index);
+    // The whole object counts as missing when the node does not have its sub-index 0 either.
     if (!object) return find(index, 0) ? Abort::no_sub_index : Abort::no_object;
     if (object->access == Access::read_only) return Abort::read_only;
     if (!object->any_length && object->value.size() != value.size()) return Abort::wrong_length;
@@ -176,12 +190,14 @@ Abort Node::store(std::uint16_t index, std::uint8_t sub_index, Bytes value) {
     const std::scoped_lock lock(mutex_);
     if (const Object* const object = find(index, sub_index)) hook = object->on_write;
   }
+  // The lock is not held here, because the hook may call functions of the node.
   if (hook) {
     if (const Abort refused = hook(value); refused != Abort::none) return refused;
   }
   const std::scoped_lock lock(mutex_);
-  // Sub-index 0 of a mapping holds the number of its entries. Writing this number puts the mapping into
-  // force.
+  // This loop finds out whether the object is the number of entries in a mapping, which is sub-index 0 of the
+  // mapping. Writing this number puts the mapping into force. For an object that is no mapping in this
+  // direction, `channel` lies outside 0 to 7.
   for (const Direction direction : {Direction::received, Direction::sent}) {
     const int channel = index - static_cast<int>(direction) - to_mapping;
     if (sub_index != 0 || channel < 0 || channel >= max_process_data) continue;
@@ -193,29 +209,35 @@ Abort Node::store(std::uint16_t index, std::uint8_t sub_index, Bytes value) {
 }
 
 Abort Node::admit_set_up(std::uint16_t index, std::uint8_t sub_index, std::span<const std::uint8_t> value) {
-  constexpr std::uint32_t fixed_bits = 0x3fff'ffff;  // all but the two flags
+  constexpr std::uint32_t fixed_bits = 0x3fff'ffff;  // all bits of an identifier but its two flags
   for (const Direction direction : {Direction::received, Direction::sent}) {
-    // An index below those of this direction wraps around to a huge number, which belongs to no channel.
-    const std::size_t place = index - static_cast<std::size_t>(direction);
-    const bool is_mapping = place >= to_mapping;
-    const std::size_t channel = is_mapping ? place - to_mapping : place;
+    // The parameters of channels 0 to 7 have the indexes from `direction` on, and their mappings lie
+    // `to_mapping` higher. An index below `direction` wraps around to a huge distance, which belongs to no
+    // channel.
+    const std::size_t distance = index - static_cast<std::size_t>(direction);
+    const bool is_mapping = distance >= to_mapping;
+    const std::size_t channel = is_mapping ? distance - to_mapping : distance;
     if (channel >= max_process_data) continue;
 
+    // The identifier is 0 when the node does not have these process data.
     const std::uint32_t identifier = parameter(direction, channel, message_identifier);
     const bool is_on = identifier != 0 && (identifier & unused_flag) == 0;
     if (is_mapping) {
-      // The entries can be changed only while their number, in sub-index 0, is 0.
+      // A mapping can be changed only while its process data are off. Its entries can be changed only while
+      // their number, in sub-index 0, is 0 or missing.
       const Object* const count = find(index, 0);
       const bool is_open = sub_index == 0 || !count || to_number<std::uint8_t>(count->value) == 0;
       return is_on || !is_open ? Abort::unsupported_access : Abort::none;
     }
+    // Of the parameters only the inhibit time and the identifier are checked. The inhibit time can be changed
+    // only while the process data are off.
     bool is_refused = is_on && sub_index == inhibit_time;
     if (sub_index == message_identifier) {
       const auto wanted = to_number<std::uint32_t>(value);
       const bool switches_on = !is_on && (wanted & unused_flag) == 0;
       const auto& channels = direction == Direction::sent ? sent_ : received_;
       is_refused =
-          // The identifier stays the same while the process data are on.
+          // While the process data are on, only the two flags of their identifier can be changed.
           (is_on && ((identifier ^ wanted) & fixed_bits) != 0) ||
           // Process data without a mapping cannot be switched on.
           (switches_on && channels[channel].objects.empty()) ||
@@ -228,7 +250,8 @@ Abort Node::admit_set_up(std::uint16_t index, std::uint8_t sub_index, std::span<
 }
 
 std::uint32_t Node::identifier(Direction direction, int number) const {
-  constexpr std::uint32_t identifier_bits = 0x7ff;  // The bits above are flags.
+  // The parameter also holds the two flags, which lie above the 11 bits of the identifier.
+  constexpr std::uint32_t identifier_bits = 0x7ff;
   const auto parameters = static_cast<std::uint16_t>(static_cast<int>(direction) + number - 1);
   return get<std::uint32_t>(parameters, message_identifier) & identifier_bits;
 }
@@ -269,7 +292,7 @@ void Node::receive(int number, std::span<const std::uint8_t> data) {
     Channel& receiver = received_[channel];
     const std::size_t size = receiver.size();
     const bool is_misfit = data.size() != size;
-    // Only the first misfit in a row causes an emergency.
+    // Of several messages of a wrong length in a row, only the first causes an emergency.
     if (!std::exchange(receiver.had_misfit, is_misfit) && is_misfit && !ignores_wrong_lengths_) {
       note_emergency(data.size() < size ? message_too_short : message_too_long);
     }
@@ -320,7 +343,7 @@ void Node::run(NodeListener& listener) {
       due[i] = data;
     }
   }
-  // The lock is no longer held, because listeners ask the node for more.
+  // The lock is no longer held, because a listener may call functions of the node.
   if (booted) listener.on_boot_up();
   for (const Emergency& emergency : emergencies) listener.on_emergency(emergency);
   for (std::size_t i = 0; i < due.size(); ++i) {
@@ -341,13 +364,15 @@ void Node::read_timing() {
 bool Node::is_due(const Channel& channel, const ProcessData& data) {
   if (!channel.ever_sent) return true;
   const bool triggered = is_triggered(channel, data);
+  // An event timer of 0 never runs out.
   if (!triggered && channel.event_timer == 0) return false;
   const std::int64_t since = plat::ticks() - channel.sent_at;
   return since >= channel.inhibit_time && (triggered || since >= channel.event_timer);
 }
 
 bool Node::is_triggered(const Channel& channel, const ProcessData& data) {
-  // The objects lie one behind the other in the data. Each takes the lowest bit of `triggers`.
+  // The objects lie one behind the other in the data. `triggers` moves on by one bit with each object, so its
+  // lowest bit tells whether a change of the present object counts.
   auto present = data.bytes.begin();
   auto last = channel.last.bytes.begin();
   std::uint8_t triggers = channel.triggers;
@@ -409,6 +434,7 @@ void Node::set_number(std::uint16_t index, std::uint8_t sub_index, std::uint64_t
   const std::scoped_lock lock(mutex_);
   Bytes& value = to_change(index, sub_index).value;
   value.resize(size);
+  // The lowest byte comes first.
   for (std::uint8_t& byte : value) {
     byte = static_cast<std::uint8_t>(number);
     number >>= 8;
@@ -433,6 +459,8 @@ void Node::define_channel(Direction direction, int number, std::uint16_t identif
   define(parameters, 0, to_bytes(std::uint8_t{is_sent ? std::uint8_t{5} : std::uint8_t{2}}),
          Access::read_only);
   define(parameters, message_identifier, to_bytes(static_cast<std::uint32_t>(identifier + id_)));
+  // With type 255 a node sends process data when they change, and not at sync messages. For process data that
+  // the node receives, the type has no effect here.
   define(parameters, transmission_type, to_bytes(std::uint8_t{255}));
   if (is_sent) {
     define(parameters, inhibit_time, to_bytes(std::uint16_t{0}));
@@ -443,12 +471,15 @@ void Node::define_channel(Direction direction, int number, std::uint16_t identif
   std::uint8_t count = 0;
   for (std::uint8_t i = 1; i <= 8; ++i) define(mapping, i, to_bytes(std::uint32_t{0}));
   for (const Mapped& object : objects) {
+    // An entry names an object by its index, its sub-index and its size in bits.
     const std::uint32_t entry =
         std::uint32_t{object.index} << 16 | std::uint32_t{object.sub_index} << 8 | object.bits;
     set(mapping, ++count, entry);
   }
   define(mapping, 0, to_bytes(count));
-  // Storing the number of entries once more puts the mapping into force.
+  // define() has made the object with the number of entries. store() puts the mapping into force, as when a
+  // master writes this number. An invalid mapping, such as one with an object that the node lacks, does not
+  // come into force.
   static_cast<void>(store(mapping, 0, to_bytes(count)));
 }
 
@@ -464,7 +495,8 @@ void Node::note_emergency(const Emergency& emergency) {
 
 Node::Object& Node::to_change(std::uint16_t index, std::uint8_t sub_index) {
   constexpr int first = static_cast<int>(Direction::sent);
-  // A change in the set-up of process data that the node sends can change when they are due.
+  // The object may be one of those that say when the node sends process data. Then the next run() has to call
+  // read_timing().
   if (index >= first && index < first + to_mapping + max_process_data) timing_changed_ = true;
   return objects_[{index, sub_index}];
 }
@@ -479,6 +511,7 @@ Node::Object* Node::find_or_accept(std::uint16_t index, std::uint8_t sub_index) 
   const auto accepted = std::ranges::find_if(
       accepted_, [&](const auto& range) { return range.first <= index && index <= range.last; });
   if (accepted == accepted_.end()) return nullptr;
+  // The new object reads as zeros until the master writes it, and takes a value of any length.
   Object& object = objects_[{index, sub_index}];
   object.value = Bytes(accepted->size);
   object.any_length = true;
@@ -493,13 +526,15 @@ std::uint32_t Node::parameter(Direction direction, std::size_t channel, std::uin
 
 bool Node::in_use(Direction direction, std::size_t channel) {
   const auto& channels = direction == Direction::sent ? sent_ : received_;
-  return !channels[channel].objects.empty() && (parameter(direction, channel, 1) & unused_flag) == 0;
+  return !channels[channel].objects.empty() &&
+         (parameter(direction, channel, message_identifier) & unused_flag) == 0;
 }
 
 ProcessData Node::pack(std::size_t channel) const {
   ProcessData data;
   for (const MappedObject& mapped : sent_[channel].objects) {
     const Bytes& value = mapped.object->value;
+    // When a value is shorter than its place in the data, the bytes behind it stay 0.
     std::copy_n(value.begin(), std::min(value.size(), mapped.size),
                 data.bytes.begin() + static_cast<std::ptrdiff_t>(data.size));
     data.size += mapped.size;
@@ -515,11 +550,14 @@ Abort Node::map(Direction direction, std::size_t channel, std::size_t count) {
     // An entry holds the object's index in 16 bits, its sub-index in 8 bits, and its size in bits in the
     // last 8.
     const Object* const entry = find(mapping, static_cast<std::uint8_t>(i));
+    // A missing entry means that `count` is higher than the number of entries that the mapping has room for.
     if (!entry) return Abort::too_much_mapped;
     const auto packed = to_number<std::uint32_t>(entry->value);
     MappedObject mapped{nullptr, static_cast<std::uint16_t>(packed >> 16),
                         static_cast<std::uint8_t>(packed >> 8), (packed & 0xff) / 8};
     mapped.object = find_or_accept(mapped.index, mapped.sub_index);
+    // Process data carry only whole bytes. So the size in bits, which the lowest bits of `packed` hold, must
+    // be a multiple of 8.
     if (!mapped.object || mapped.size == 0 || packed % 8 != 0) return Abort::not_mappable;
     total += mapped.size;
     objects.push_back(mapped);
@@ -527,6 +565,7 @@ Abort Node::map(Direction direction, std::size_t channel, std::size_t count) {
   if (total > std::tuple_size_v<decltype(ProcessData::bytes)>) return Abort::too_much_mapped;
   Channel& changed = (direction == Direction::sent ? sent_ : received_)[channel];
   changed.objects = std::move(objects);
+  // The node sends the process data once with their new objects, even if no value changes.
   changed.ever_sent = false;
   return Abort::none;
 }

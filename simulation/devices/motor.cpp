@@ -30,20 +30,23 @@ void Motor::run_at(double wanted_speed, Ramps ramps) {
 }
 
 void Motor::run_to(double target, double top_speed, Ramps ramps) {
-  const double left = target - position;
-  // The highest speed at which the motor can make this step and still stop at the target. From the next step
-  // on it loses the speed `loss` in each step.
+  const double distance = target - position;
+  // `stoppable` is the highest speed at which the motor can make this step and still stop at the target. A
+  // motor that stops becomes slower by `loss` with each step. From the speed v its steps have the speeds v,
+  // v - loss, v - 2 * loss and so on, down to 0. Together these steps are
+  // v² / (2 * ramps.down) + v * Steps::seconds / 2 long. `stoppable` is the speed v at which this length is
+  // the distance to the target.
   const double loss = ramps.down * Steps::seconds;
-  const double stoppable = std::sqrt(2 * ramps.down * std::abs(left) + loss * loss / 4) - loss / 2;
-  run_at(std::copysign(std::min(top_speed, stoppable), left), ramps);
-  // A jammed motor cannot be further behind than the target is away.
-  lag = std::min(lag, std::abs(left));
+  const double stoppable = std::sqrt(2 * ramps.down * std::abs(distance) + loss * loss / 4) - loss / 2;
+  run_at(std::copysign(std::min(top_speed, stoppable), distance), ramps);
+  // `lag` is how far a jammed motor is behind. That cannot be further than the target is away.
+  lag = std::min(lag, std::abs(distance));
 
   // The motor has arrived when it has reached or passed the target. A tiny distance is only a rounding error.
-  // A motor that is too fast to stop in this step runs past the target, and comes back.
   constexpr double no_distance = 1e-9;
-  const bool arrived = left * (target - position) <= 0 || std::abs(target - position) < no_distance;
-  // With a speed from the formula above the motor arrives at `loss` or less. The limit leaves some room.
+  const bool arrived = distance * (target - position) <= 0 || std::abs(target - position) < no_distance;
+  // A motor that was never faster than `stoppable` arrives with a speed of `loss` at most, and stops here.
+  // The limit of twice that speed leaves some room. A faster motor runs past the target, and comes back.
   if (arrived && std::abs(speed) <= 2 * loss) {
     position = target;
     speed = 0;

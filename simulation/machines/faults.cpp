@@ -25,8 +25,8 @@ template <class T>
   return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
 }
 
-/// Reads an error code of the type `Code`, and hands the code to `give`. Returns a complaint when `text` is
-/// no such code. `base` is 10 or 16.
+/// Reads an error code of the type `Code` from `text`, and calls `give` with this code. `base` is 10 or 16.
+/// Returns an empty text, or a complaint when `text` is no such code.
 template <class Code>
 [[nodiscard]] std::string fail_with(std::string_view text, int base, auto give) {
   const std::optional<Code> code =
@@ -38,8 +38,8 @@ template <class Code>
   return {};
 }
 
-/// Shows an error of a board, or withdraws it when `code` is 0. The temperature board tells its errors in its
-/// process data, every other board in an emergency message.
+/// Shows an error of a board, or withdraws it when `code` is 0. The temperature board, which calls itself
+/// "IO231", tells its errors in its process data, and every other board in an emergency message.
 void fail_board(Node& board, std::uint16_t code) {
   constexpr std::uint16_t device_name = 0x1008;
   if (board.value(device_name) == to_bytes("IO231"))
@@ -47,12 +47,14 @@ void fail_board(Node& board, std::uint16_t code) {
   board.raise({.code = code, .error_register = code != 0});
 }
 
-/// Blocks or frees the motor of this name. An empty name stands for all motors of the unit.
+/// Blocks the motor with this name, or frees it. An empty name stands for all motors of the unit. Returns an
+/// empty text, or a complaint when the unit has no such motor.
 [[nodiscard]] std::string jam_unit(MotionUnit& unit, std::string_view motor, bool jammed) {
   using enum MotionUnit::Axis;
   constexpr std::pair<std::string_view, MotionUnit::Axis> axes[] = {{"x", x}, {"y", y}, {"z", z}, {"s", s}};
-  bool is_known = motor.empty() || motor == "wiper";
-  if (is_known) unit.jam_wiper(jammed);
+  const bool means_wiper = motor.empty() || motor == "wiper";
+  if (means_wiper) unit.jam_wiper(jammed);
+  bool is_known = means_wiper;  // becomes true when the unit has a motor with this name
   for (const auto& [name, axis] : axes) {
     if (!motor.empty() && motor != name) continue;
     unit.jam(axis, jammed);
@@ -78,7 +80,7 @@ std::string change(const Plant::Value& value, std::string_view text) {
 }
 
 std::string fail(Node& device, std::string_view code) {
-  // Returns a function that gives its argument as an error code to this device.
+  // `to(device)` is a function that takes a code, and lets this device fail with it.
   const auto to = [](auto* failing) { return [failing](auto number) { failing->fail(number); }; };
   if (auto* const board = dynamic_cast<MotorBoard*>(&device))
     return fail_with<std::uint8_t>(code, 10, to(board));

@@ -19,7 +19,8 @@ constexpr double x_counts_per_mm = 3600 / 25.4;
 constexpr double belt_counts_per_mm = 32'570 / 25.4;
 constexpr double roll_counts_per_mm = 2000 / moving_roll_mm_per_turn;
 
-// Models by their indexes in models.h.
+// These numbers are indexes of models in models.h.
+
 /// Up to this model the capping rises to the heads. On the later ones the heads are lowered onto the capping.
 constexpr int last_with_rising_capping = 2;
 /// Up to this model the machine has a washer and a moving roll.
@@ -28,7 +29,8 @@ constexpr int last_with_washer = 6;
 /// on until the wiper is down.
 constexpr int with_wiper_end = 3;
 
-/// Lets the unit move one of its axes. The unit's way ends `margin` mm before each limit switch of the axis.
+/// Lets the unit move this axis of the plant with its own axis `which`. The unit's way ends `margin` mm
+/// before each limit switch of the plant.
 void wire_unit_axis(Wiring& wiring, MotionUnit& unit, MotionUnit::Axis which, Axis& axis,
                     double counts_per_mm, double margin = 0) {
   unit.set_way(which,
@@ -39,7 +41,8 @@ void wire_unit_axis(Wiring& wiring, MotionUnit& unit, MotionUnit::Axis which, Ax
   wiring.to_plant(axis.homing, [&unit, which] { return unit.is_homing(which); });
 }
 
-/// Adds a capping that the unit raises and lowers. Without the output "enable" the capping stays as it is.
+/// Adds a capping that the unit raises to the heads, or lowers to open it. While the output `capping_enable`
+/// is off, the capping stays as it is.
 void wire_capping(Wiring& wiring, MotionUnit& unit) {
   Cylinder& capping = wiring.plant.add_capping();
   wiring.to_plant(capping.wanted, [&unit, &capping] {
@@ -52,10 +55,12 @@ void wire_capping(Wiring& wiring, MotionUnit& unit) {
                              });
 }
 
-/// Adds the washer, the moving roll, the widener, and the heaters of roll and belt.
+/// Adds the washer, the moving roll, the widener, and the heaters of roll and belt. The washer cleans the
+/// belt, and the widener spreads the media. The moving roll is also called the pressure roll, and a cylinder
+/// lowers it onto the media.
 void wire_washer_and_roll(Wiring& wiring, MotionUnit& unit) {
-  // A moving roll that is not stopped runs to the end of its way. This end lies before the limit switch,
-  // because the plant counts a roll on its limit switch as damage.
+  // The moving roll runs to both ends of its way. They lie before the limit switches, because the plant
+  // counts a roll on its limit switch as damage.
   constexpr double turning_margin = 20;  // mm
   Plant& plant = wiring.plant;
   wire_unit_axis(wiring, unit, MotionUnit::Axis::s, plant.add_moving_roll(), roll_counts_per_mm,
@@ -84,7 +89,9 @@ void add_motion_unit(Wiring& wiring, int model) {
   wire_unit_axis(wiring, unit, MotionUnit::Axis::x, plant.x, x_counts_per_mm);
   wire_unit_axis(wiring, unit, MotionUnit::Axis::y, plant.belt, belt_counts_per_mm);
   wire_unit_axis(wiring, unit, MotionUnit::Axis::z, plant.z, z_counts_per_mm);
+  // On most models a stroke of the wiper to the far end goes on until the wiper is down.
   unit.let_wiper_end_down(model != with_wiper_end);
+  // "wiper.down" is added as a load, because nothing else in the plant follows from it.
   wiring.to_plant(plant.add_load("wiper.down"), [&unit] { return unit.wiper() == MotionUnit::Wiper::down; });
 
   // The unit has three inputs for folds, and this switch turns on all of them.
@@ -126,7 +133,7 @@ void wire_ink(Wiring& wiring, InkUnit& unit, int number) {
       {InkOutput::pressure_valve, ink.pressure_valve},
       {InkOutput::vent_valve, ink.vent_valve},
       {InkOutput::vacuum_valve, ink.vacuum_valve},
-      {InkOutput::valve_a, tank.outlet_open},
+      {InkOutput::valve_a, tank.outlet_open},  // between the carriage tank and the heads
   };
   for (const auto& row : valves) {
     wiring.to_plant(row.flag, [&unit, number, valve = row.channel] { return unit.output(valve, number); });
@@ -139,12 +146,18 @@ void wire_ink(Wiring& wiring, InkUnit& unit, int number) {
   // The unit takes both level sensors in one call, so one wire carries both: -1 for a low tank, 1 for a full
   // one.
   wiring.to_device([&tank] { return int{tank.full} - int{tank.low}; },
-                   [&unit, number](double side) { unit.set_carriage_tank(number, side<0, side> 0); });
+                   [&unit, number](double side) {
+                     const bool is_low = side < 0;
+                     const bool is_full = side > 0;
+                     unit.set_carriage_tank(number, is_low, is_full);
+                   });
   wiring.to_device(
       [&ink] { return std::round(ink.meniscus); },
       [&unit, number](double mbar) { unit.set_pressure(number, plat::clamp_to_integer<std::int8_t>(mbar)); });
 }
 
+/// Adds the unit that supplies the heads with ink. It has the valves, pumps and sensors of all inks, and a
+/// climate sensor.
 void add_ink_unit(Wiring& wiring, int model) {
   constexpr std::uint8_t first_kind = 10;        // the code with which the oldest units name their kind
   constexpr double climate_scale = 255.0 / 110;  // the highest value of a byte stands for 110 °C or 110 %
@@ -153,7 +166,7 @@ void add_ink_unit(Wiring& wiring, int model) {
   unit.set_climate(static_cast<std::uint8_t>(std::lround(room_temperature * climate_scale)),
                    static_cast<std::uint8_t>(std::lround(room_humidity * climate_scale)));
   for (int ink = 1; ink <= 8; ++ink) wire_ink(wiring, unit, ink);
-  // The unit reads an encoder of its own on the carriage's way.
+  // The unit has an encoder of its own that reads the place of the carriage.
   wiring.to_device(wiring.plant.x.place, [&unit](double mm) {
     unit.set_encoder(static_cast<std::int32_t>(std::lround(mm * x_counts_per_mm)));
   });
@@ -162,7 +175,8 @@ void add_ink_unit(Wiring& wiring, int model) {
 }  // namespace
 
 void wire_legacy(Wiring& wiring, const Build& build) {
-  wiring.plant.air.source = Air::Source::works;  // compressed air and vacuum both come from the works
+  // The factory's compressed air is used for both the pressure and the vacuum.
+  wiring.plant.air.source = Air::Source::factory;
   add_motion_unit(wiring, build.model);
   add_ink_unit(wiring, build.model);
 }

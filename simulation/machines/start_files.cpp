@@ -12,8 +12,8 @@ namespace sim {
 
 namespace {
 
-// Parameters: only those that differ from the program's defaults. A line with "{0}" stands for eight lines,
-// one for each colour's number.
+// The lines of the parameter files. They hold only parameters that differ from the program's defaults. A line
+// with "{0}" stands for eight lines, in which the numbers 1 to 8 of the colours take the place of "{0}".
 
 /// A set of models. The bit of a model is its index in models.h.
 using Models = unsigned;
@@ -37,8 +37,10 @@ struct ModelLine {
   std::string_view text;
 };
 constexpr ModelLine model_lines[] = {
-    // The heads' height is in hundredths of a mm. At height 0 the heads clear the wiper. They are wiped at -3
-    // mm, still above the belt, and capped at -12 mm, below the belt.
+    // The heads' height is in hundredths of a mm, because the encoder has 2540 counts for an inch. At height
+    // 0 the heads clear the wiper. They are wiped at -3 mm, still above the belt, which is at -5 mm (Offset).
+    // The capping is beside the belt. Heads that are lowered onto the capping go down to -12 mm.
+    // MinPulsesLimit and MaxPulsesLimit keep the heads and the carriage off the plant's limit switches.
     {all, "Motion.CarriageHeight.EncoderResolution=2540"},
     {all, "Motion.CarriageHeight.Offset=-500"},
     {all, "Motion.CarriageHeight.MinPulsesLimit=-1500"},
@@ -52,21 +54,26 @@ constexpr ModelLine model_lines[] = {
     {all, "Motion.Carriage.MaintenancePosition=400000"},
     {all, "Motion.Carriage.MinPulsesLimit=-1000"},
     {all, "Motion.Carriage.MaxPulsesLimit=420000"},
-    {all, "Motion.Carriage.InkTanksHeight=30"},
-    {vx3 | vx4 | vxk, "Motion.Carriage.MaxSpeedRange=2000"},
+    {all, "Motion.Carriage.InkTanksHeight=30"},               // cm of ink above the heads
+    {vx3 | vx4 | vxk, "Motion.Carriage.MaxSpeedRange=2000"},  // rpm of the motor at full speed
 
+    // TargetMeniscus is the vacuum above the ink, in mbar: 30 carry the 30 cm of ink, and 5 hold its surface
+    // in the nozzles.
     {all, "InkSupply.Color{0}.TargetMeniscus=35"},
     {all, "InkSupply.Color{0}.DisableInkLoading=0"},
-    {all, "InkSupply.Spitting.OnIdleEnable=0"},
+    {all, "InkSupply.Spitting.OnIdleEnable=0"},  // idle heads fire no drops
     {all, "InkSet.Color{0}.ColorIndex={0}"},
     {all, "InkSet.Color{0}.InkWaveform=Simulated A.wf"},
 
-    // Which way round each roll was put in. The program would otherwise have to learn that first.
+    // A roll's direction tells which way round the roll was put in. Without these parameters the program
+    // would first have to learn the directions.
     {vx3 | vx4, "NVram.UnwinderRollDirection=1"},
     {vx3, "NVram.WinderRollDirection=-1"},
     {vx3, "Options.EnableDryer=2"},  // a dryer that holds a temperature
 
     {vx4, "NVram.WinderRollDirection=1"},
+    // The belt's EncoderResolution tells how many counts are an inch. That follows from the belt's gear and
+    // roller, which stand in vx4.cpp and vxk.cpp.
     {vx4, "Motion.Belt.EncoderResolution=243737"},
     {vx4, "Motion.Belt.MaxSpeedRange=3000"},
     {vx4, "Motion.Winder.Type=0"},  // the standard type
@@ -82,13 +89,14 @@ constexpr ModelLine model_lines[] = {
 
     {only_corvina, "Motion.Belt.EncoderResolution=42470"},
     {only_corvina, "Motion.Belt.MaxSpeedRange=2250"},
+    // The moving roll follows the belt: its motor makes Kspeed turns for one turn of the belt's motor.
     {only_corvina, "Motion.PressureRoll.Kspeed=1.426"},
     {only_vxk_20, "Motion.Belt.EncoderResolution=80221"},
     {only_vxk_20, "Motion.Belt.MaxSpeedRange=2400"},
     {only_vxk_20, "Motion.PressureRoll.Kspeed=0.755"},
-    {vxk, "Motion.PressureRoll.MaxRange=60000"},
-    {vxk, "Options.SafetyPLCvers=2"},
-    {vxk, "Options.EnableWidener=2"},
+    {vxk, "Motion.PressureRoll.MaxRange=60000"},  // the end of the moving roll's way: 30 turns of its motor
+    {vxk, "Options.SafetyPLCvers=2"},             // the version that the simulated safety controller tells
+    {vxk, "Options.EnableWidener=2"},  // a widener, which spreads the media and can hold its tension
     {vxk, "Options.EnableBeltHeater=1"},
     {vxk, "Options.WasherMovingBlade=1"},
     {vxk, "Options.EnableDryer=7"},  // a dryer that runs by itself, and has a PLC to link to
@@ -106,8 +114,10 @@ constexpr VariantLine variant_lines[] = {
     {Variant::big_roll, "Motion.WinderBigRoll.Kp=2"},
     {Variant::big_roll, "Motion.Feeder.Kp=2"},
     {Variant::dual_unwinder, "Options.BuiltinWinderUnwinder=2"},  // a dual unwinder
+    // Here both parameters are gains of the unwinders: the first with a full roll, the second with an empty
+    // one.
     {Variant::dual_unwinder, "Motion.UnwinderBigRoll.Kp=2"},
-    {Variant::dual_unwinder, "Motion.WinderBigRoll.Kp=2"},  // the unwinder's gain while its roll is empty
+    {Variant::dual_unwinder, "Motion.WinderBigRoll.Kp=2"},
     {Variant::front_winder, "Devices.Enable.FrontWinder=1"},
     {Variant::front_winder, "NVram.WinderSelector=2"},            // the front winder is chosen
     {Variant::external_rolls, "Options.ExternalUnwinderType=2"},  // the program drives the roll
@@ -118,8 +128,10 @@ constexpr VariantLine variant_lines[] = {
     {Variant::roll_links, "Options.ExternalWinderType=3"},
 };
 
-// Dictionaries. Those of the carriage's drive (X) name its motor, and tell the drive which switches are
-// connected to its inputs. Each of the others holds one object that changes nothing in the simulated device.
+// The lines of the dictionaries. A line has the index, the sub-index and the size of an object, and then the
+// bytes of its value, the lowest first. The dictionaries of the carriage's drive (X) name the drive's motor,
+// and tell which switches are connected to its inputs. Each other dictionary holds one object that changes
+// nothing in the simulated device.
 
 constexpr const char* x_drive =
     "0x3007,  1, 2,15,00\t// input 1: home switch\n"
@@ -164,15 +176,16 @@ constexpr std::string_view ink_folder = "Inks/";
 /// Returns the file of a waveform with this number of equal pulses. Each pulse is a trapezoid, whose top has
 /// the value `height`. Values count in tenths, so the waveform editor shows 220 as 22.0.
 [[nodiscard]] std::string waveform_file(int pulses, int height) {
-  // Of the waveform's 224 values a pulse takes `edge` to rise and as many to fall. It leaves out the first
-  // and the last sixth of its period.
+  // The waveform has 224 values, and each pulse gets an equal part of them, its period. The values are 0 in
+  // the first and the last sixth of the period. Between them the pulse needs `edge` values to rise, and as
+  // many to fall.
   constexpr int length = 224, edge = 6;
   const int period = length / pulses, start = period / 6, end = period - start;
   std::string file;
   for (int i = 0; i < length; ++i) {
-    // How far this value is inside the pulse, up to the end of the edge.
+    // How far the pulse has risen at this value: from 0, where there is no pulse, to `edge` at its top.
     const int inside = std::clamp(std::min(i % period - start, end - i % period), 0, edge);
-    const int scramble = 0x5A + 167 * i;  // the program expects scrambled files
+    const int scramble = 0x5A + 167 * i;  // the program descrambles its waveform files in this way
     file += static_cast<char>((height * inside / edge) ^ scramble);
   }
   return file;
@@ -185,13 +198,16 @@ constexpr std::string_view ink_folder = "Inks/";
   std::map<std::string, std::string> files;
   const auto add = [&files](std::string_view line) {
     std::string& content = files[std::string(line.substr(0, line.find('.'))) + ".par"];
+    // A line with "{0}" is written once for each colour, and any other line once.
     const int count = line.find('{') == line.npos ? 1 : colours;
     for (int colour = 1; colour <= count; ++colour)
       content += fmt::format(fmt::runtime(line), colour) + "\r\n";
   };
+  // This parameter tells the program which model it runs.
   add(fmt::format("Settings.Simulator.Model={}", build.model));
   for (const ModelLine& line : model_lines) {
-    if ((line.models >> build.model & 1) != 0) add(line.text);
+    const bool is_for_this_model = (line.models >> build.model & 1) != 0;
+    if (is_for_this_model) add(line.text);
   }
   for (const VariantLine& line : variant_lines) {
     if (line.variant == build.variant) add(line.text);
@@ -208,6 +224,7 @@ std::vector<StartFile> start_files(const Build& build) {
   for (const auto& [name, content] : parameter_files(build)) files.push_back({name, content});
   for (const auto& [name, content] : dictionaries)
     files.push_back({std::string(dictionary_folder) + name, content});
+  // The parameters give waveform A to all inks. Waveform B is there so that another one can be chosen.
   files.push_back({std::string(ink_folder) + "Simulated A.wf", waveform_file(2, 220)});
   files.push_back({std::string(ink_folder) + "Simulated B.wf", waveform_file(4, 180)});
   return files;

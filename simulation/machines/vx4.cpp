@@ -1,6 +1,6 @@
-// The VX4 family. Its devices are behind gateway 1: a modular I/O board, boards for ink and wiper, and a
-// servo drive for the carriage, the belt and each roll. Of each model only the narrow machine is simulated. A
-// wide one has other gears and one more output module.
+// The VX4 family. Its devices are usually behind gateway 1: a modular I/O board, boards for ink and wiper,
+// and a servo drive for the carriage, the belt and each roll. Of each model only the narrow machine is
+// simulated. A wide one has other gears and one more output module.
 
 #include "simulation/devices/boards/io_board.h"
 #include "simulation/machines/units.h"
@@ -20,6 +20,11 @@ constexpr double unwinder_gear = 40;
 constexpr double winder_gear = 30;
 constexpr double big_roll_gear = 45;
 constexpr double feeder_gear = 30;
+
+// A roll module is special equipment that has rolls with drives of its own: the big rolls, or the dual
+// unwinder. These are the raw values that the dancers of such modules read while the media is tight.
+constexpr double unwinder_tight = 9500;
+constexpr double winder_tight = 9200;  // the feeder's dancer reads the same
 
 // The positions of the I/O board's modules.
 constexpr int input_module = 1;
@@ -51,6 +56,8 @@ IoBoard& add_io_board(Wiring& wiring, Line line) {
       {13, plant.add_load("dryer.fan")},   {14, plant.add_heater("dryer").on},
       {16, plant.add_load("lamp.feed")},
   };
+  // This board needs the position of a module besides the number of a channel. So the wires are added one by
+  // one, and not by Wiring::inputs() and Wiring::outputs().
   for (const auto& row : inputs) {
     wiring.to_device(row.source, [&board, channel = row.channel](double on) {
       board.set_input(input_module, channel, on != 0);
@@ -71,7 +78,7 @@ void wire_dancer(Wiring& wiring, IoBoard& board, int channel, const Loop& loop) 
   });
 }
 
-// The usual rolls, whose dancers are connected to the I/O board.
+// These functions add the usual rolls, whose dancers are connected to the I/O board.
 
 void add_usual_unwinder(Wiring& wiring, Line line, IoBoard& board) {
   const auto [loop, roll] = add_unwinder(wiring.plant);
@@ -86,7 +93,8 @@ RollStand add_usual_winder(Wiring& wiring, Line line, IoBoard& board) {
   return winder;
 }
 
-// The roll modules on line 1 of the gateway. A module's keys and sensors are connected to its drives.
+// The following functions add the roll modules and the front winder, which are on line 1 of the gateway. The
+// keys and sensors of a module are connected to the module's drives.
 
 /// Adds the drive of a big roll, with the sensor of the roll's diameter.
 Lxm32Drive& add_big_roll(Wiring& wiring, int node, const std::string& role, Roll& roll) {
@@ -102,7 +110,8 @@ void wire_module_dancer(Wiring& wiring, Lxm32Drive& drive, const Loop& loop, dou
                                      {{11, scaled(loop.dancer, {0, raw_when_tight, Loop::deepest, 0})}});
 }
 
-/// Adds two keys, and connects them to the input `first_channel` of the drive and to the next one.
+/// Adds two keys. Connects the first key to the input `first_channel` of the drive, and the second key to the
+/// next input.
 void wire_module_keys(Wiring& wiring, Lxm32Drive& drive, int first_channel, const std::string& first,
                       const std::string& second) {
   wiring.inputs(drive, {
@@ -116,22 +125,24 @@ void add_big_rolls(Wiring& wiring) {
   Plant& plant = wiring.plant;
   const RollStand unwinder = add_unwinder(plant);
   Lxm32Drive& unwinder_drive = add_big_roll(wiring, 14, "unwinder", unwinder.roll);
-  wire_module_dancer(wiring, unwinder_drive, unwinder.loop, 9500);
+  wire_module_dancer(wiring, unwinder_drive, unwinder.loop, unwinder_tight);
   wire_module_keys(wiring, unwinder_drive, 10, "module_unwinder_forward", "module_unwinder_reverse");
 
   // The feeder is a roller that takes the media off the belt and hands it to the winder. Its loop is added
-  // before the winder's, because the plant moves the loops in this order.
+  // before the winder's, because the plant moves the loops in the order in which they were added. So the
+  // winder's loop gets what the feeder has passed on in the same call of Plant::advance(). The feeder is as
+  // thick as the belt's roller.
   Loop& feeder_loop = plant.add_loop("feeder", Loop::Side::behind_belt);
   Roll& feeder = plant.add_roll("feeder", feeder_loop, belt_roller_diameter);
   feeder.is_roller = true;
   Lxm32Drive& feeder_drive = add_roll_drive(wiring, {line_1, 16, "feeder"}, Model::m, feeder, feeder_gear);
-  wire_module_dancer(wiring, feeder_drive, feeder_loop, 9200);
+  wire_module_dancer(wiring, feeder_drive, feeder_loop, winder_tight);
   wire_module_keys(wiring, feeder_drive, 12, "module_feed", "module_pause");
 
   const RollStand winder = add_winder(plant);
   winder.loop.fed_by = &feeder_loop;
   Lxm32Drive& winder_drive = add_big_roll(wiring, 15, "winder", winder.roll);
-  wire_module_dancer(wiring, winder_drive, winder.loop, 9200);
+  wire_module_dancer(wiring, winder_drive, winder.loop, winder_tight);
   wire_module_keys(wiring, winder_drive, 10, "module_winder_forward", "module_winder_reverse");
 }
 
@@ -145,14 +156,16 @@ void add_dual_unwinder(Wiring& wiring) {
   wiring.to_plant(second.threaded, uses_second);
 
   Lxm32Drive& first_drive = add_big_roll(wiring, 14, "unwinder", first);
-  wire_module_dancer(wiring, first_drive, loop, 9500);
-  wiring.inputs(first_drive, {{10, inverted(uses_second)}});  // the selector
+  wire_module_dancer(wiring, first_drive, loop, unwinder_tight);
+  wiring.inputs(first_drive, {{10, inverted(uses_second)}});  // the selector: on for the first unwinder
   wire_module_keys(wiring, first_drive, 12, "module_feed", "module_pause");
+  // These keys are connected to the second drive, but they turn whichever unwinder is selected.
   wire_module_keys(wiring, add_big_roll(wiring, 15, "second unwinder", second), 10, "module_unwinder_forward",
                    "module_unwinder_reverse");
 }
 
-/// Adds a second winder, which shares the dancer of the usual one. Only one of the two winders has the media.
+/// Adds a second winder, which shares the dancer of the usual winder. Only one of the two winders has the
+/// media: the front winder while "front_winder.threaded" is on.
 void add_front_winder(Wiring& wiring, const RollStand& winder) {
   Roll& front = wiring.plant.add_roll("front_winder", winder.loop, winder.roll.diameter);
   const bool& threaded = wiring.plant.add_switch("front_winder.threaded", true);

@@ -1,6 +1,6 @@
-// The VXK family: Corvina and VXK'20. Their devices are on both lines of gateway 1. A safety controller
-// watches the emergency buttons and covers. Of each model only the narrow machine is simulated, and a wide
-// VXK'20 has another gear at its belt.
+// The VXK family: Corvina and VXK'20. Most of their devices are on the two lines of gateway 1. A safety
+// controller watches the emergency buttons and covers. Of each model only the narrow machine is simulated. A
+// wide VXK'20 has another gear at its belt.
 
 #include "simulation/devices/boards/plain_tables.h"
 #include "simulation/devices/drives/m200_inverter.h"
@@ -21,14 +21,14 @@ constexpr double unwinder_gear = 10;
 constexpr double external_roll_gear = 28;
 constexpr double blade_stroke_seconds = 0.3;
 
-/// The temperature boards count in tenths of a degree.
+/// The scale of the temperature boards, which count in tenths of a degree.
 constexpr Scale tenths{0, 0, 1, 10};
 
-/// Adds the safety controller, which also switches some of the machine's loads. At first all its guards and
-/// buses are well.
+/// Adds the safety controller, which also switches some of the machine's loads. At first no emergency button
+/// is pressed, all covers are closed, and nothing is wrong with the controller's buses.
 PlainNode& add_safety_controller(Wiring& wiring) {
   constexpr int last_guard = 27;  // emergency buttons and covers: their inputs are on while all is well
-  constexpr int chains = 7;       // of guards; a status of 1 shows that a chain works
+  constexpr int chains = 7;       // safety chains: a status of 1 shows that a chain is sound
   Plant& plant = wiring.plant;
   // With this switch the controller tells a version that the program does not know.
   const bool& outdated = plant.add_switch("safety_outdated");
@@ -37,7 +37,7 @@ PlainNode& add_safety_controller(Wiring& wiring) {
   for (int chain = 1; chain <= chains; ++chain) safety.set_input("FlexiLoop " + std::to_string(chain), 1);
   wiring.signals(safety, {
                              {"Operational", always_on},
-                             {"SysStatus", always_on},
+                             {"SysStatus", always_on},  // the safety bus to the external units works
                              {"Version", [&outdated] { return outdated ? 0 : 2; }},
                              {"Global EMCY", plant.emergency},
                          });
@@ -51,18 +51,19 @@ PlainNode& add_safety_controller(Wiring& wiring) {
                             {1, inverted(plant.emergency)},
                             {10, inverted(plant.cover)},
                             {25, inverted(plant.add_switch("rear_cover"))},
-                            {33, air_blade},  // this and the next two: the contactors have switched
+                            {33, air_blade},  // the inputs 33 to 35 tell that these contactors have switched
                             {34, exhauster},
                             {35, vacuum_plate},
-                            {36, always_on},    // the supply's phases
+                            {36, always_on},    // all phases of the mains are there
                             {38, heads_power},  // the contactor of the heads has switched
                             {40, plant.add_switch("key.service")},
-                            {42, plant.add_switch("carriage_fold")},
+                            {42, plant.add_switch("carriage_fold")},  // a switch that finds a fold
                         });
   return safety;
 }
 
-/// Adds the operator's keypad. Some of its contacts are selectors, which may be on at first.
+/// Adds the operator's keypad. Some of its buttons are selectors, which stay as the operator has set them. So
+/// their contacts may be on at first.
 void add_keypad(Wiring& wiring) {
   struct Key {
     const char* contact;  // "2.1" is the first contact of button 2
@@ -71,22 +72,22 @@ void add_keypad(Wiring& wiring) {
   };
   constexpr Key keys[] = {
       {"1.1", "feed"},
-      {"2.1", "roll_pendulum"},
-      {"2.2", "roll_auto"},
+      {"2.1", "roll_pendulum"},  // "roll" is the moving roll, which this contact lets swing to and fro
+      {"2.2", "roll_auto"},      // lets the moving roll follow the belt
       {"3.1", "centering"},
-      {"4.1", "unwinder_runs_reverse"},
+      {"4.1", "unwinder_runs_reverse"},  // selects the unwinder's direction, as the next contact does
       {"4.2", "unwinder_runs_forward", true},
       {"5.1", "pause"},
-      {"6.1", "roll_reverse"},
+      {"6.1", "roll_reverse"},  // jogs the moving roll, as the next contact does
       {"6.2", "roll_forward"},
-      {"8.1", "unwinder_reverse"},
+      {"8.1", "unwinder_reverse"},  // jogs the unwinder, as the next contact does
       {"8.2", "unwinder_forward"},
       {"9.1", "slower"},
       {"9.2", "faster"},
-      {"10.1", "pressure_roll"},
+      {"10.1", "pressure_roll"},  // a press lowers the moving roll, or lifts a lowered one
       {"11.1", "widener_reverse"},
       {"11.2", "widener_forward"},
-      {"12.1", "unwinder_feeds", true},
+      {"12.1", "unwinder_feeds", true},  // on: keeps a loop of loose media; off: holds the media tight
   };
   auto& keypad = wiring.add<PlainNode>({line_1, 2, "keypad"}, iob238());
   for (const auto& [contact, name, on] : keys) {
@@ -95,12 +96,14 @@ void add_keypad(Wiring& wiring) {
   }
 }
 
+/// Adds the board of a carriage.
 void add_carriage(Wiring& wiring, Line line, bool is_second) {
-  // Two further inputs are on while the ink traps are dry.
+  // A trap catches ink that has got into a vacuum line. Input 17 is on while the trap for the carriage tanks
+  // is dry, and input 19 while the trap for the degasser is dry.
   wiring.inputs(add_carriage_board(wiring, line, is_second), {{17, always_on}, {19, always_on}});
 }
 
-/// Adds a motor that lifts the beam with the carriages.
+/// Adds a motor that lifts the heads. On Corvina it lifts one end of the beam on which the carriages run.
 void add_z_drive(Wiring& wiring, Line line, Axis& axis) {
   wire_axis(wiring, add_drive<MktDrive>(wiring, {line, 1, "Z"}), axis, z_mm_per_turn);
 }
@@ -125,18 +128,23 @@ void add_second_side(Wiring& wiring) {
   add_z_sensor(wiring, line_1, second_z);
 }
 
+/// Adds the board with the two fold sensors. The sensor for media and the static bars, which are
+/// electrostatic bars at the media, are connected to the same board.
 void add_fold_sensors(Wiring& wiring) {
   Plant& plant = wiring.plant;
   auto& board = wiring.add<PlainNode>({line_0, 4, "fold sensors"}, iob224());
   const bool& fold = plant.add_switch("fold");
-  const Source light = [&fold] { return fold ? 500 : 2000; };  // as both sensors read it
-  wiring.signals(board, {{"A.IN:1", light}, {"A.IN:2", light}});
-  // The board compares both sensors with a threshold. The inputs 25 and 26 tell that it has found a fold.
+  // The raw value of both sensors, which measure how far away the media is. A fold is nearer to them.
+  const Source distance = [&fold] { return fold ? 500 : 2000; };
+  wiring.signals(board, {{"A.IN:1", distance}, {"A.IN:2", distance}});
+  // The board compares each sensor with a threshold. By the inputs 25 and 26 it tells that the sensors have
+  // found a fold.
   wiring.inputs(board, {{3, plant.media}, {25, fold}, {26, fold}});
   wiring.outputs(board, {{2, plant.add_load("static_bars")}});
 }
 
-/// Adds the washer with its blade and brushes.
+/// Adds the washer of the belt, with its blade and brushes. One cylinder raises and lowers the blade, and
+/// another one turns it. In a cleaning the lowered blade turns, and so scrapes itself clean.
 void add_washer(Wiring& wiring) {
   Plant& plant = wiring.plant;
   Cylinder& washer = plant.add_cylinder("washer.up");
@@ -176,7 +184,7 @@ PlainNode& add_heater_board(Wiring& wiring, const Slot& slot, const std::string&
 
 void add_belt_heater(Wiring& wiring) {
   PlainNode& board = add_heater_board(wiring, {line_0, 15, "belt heater"}, "belt_heater");
-  // Thermal contacts, which are closed while all is cool.
+  // These inputs have thermal contacts, which are closed while all is cool.
   wiring.inputs(board, {{2, always_on}, {3, always_on}, {4, always_on}});
   wiring.outputs(board, {{1, wiring.plant.add_load("belt_heater.fans")}});
 }
@@ -191,22 +199,24 @@ void add_moving_roll(Wiring& wiring) {
   PlainNode& board = add_heater_board(wiring, {line_1, 7, "pressure roll"}, "roll_heater");
   wiring.outputs(board, {{1, roll.wanted}, {2, plant.add_load("widener")}});
   wiring.inputs(board, {
-                           {1, inverted(roll.out)},
-                           {2, roll.out},
-                           {3, always_on},  // the heater's relay is ready
-                           {4, always_on},  // thermal contacts
+                           {1, inverted(roll.out)},  // the roll is up
+                           {2, roll.out},            // the roll is down
+                           {3, always_on},           // the heater's relay is ready
+                           {4, always_on},           // thermal contacts
                            {5, always_on},
                            {6, always_on},
                        });
 }
 
-/// Adds the drive of the widener, and the board that centres the media.
+/// Adds the widener, a unit that spreads the media and can hold its tension. It has a drive, and a board for
+/// the centering of the media.
 void add_widener(Wiring& wiring) {
   Lxm32Drive& drive = add_endless_drive(wiring, {line_1, 16, "widener"}, Model::i);
   wiring.to_plant(wiring.plant.add_speed("widener.motor", "rpm"), [&drive] { return drive.rpm(); });
   wiring.inputs(wiring.add<PlainNode>({line_1, 13, "centering"}, iob224()), {{1, always_on}});  // ready
 }
 
+/// Adds the machine's own unwinder. The switch of its dancer is connected to its drive.
 void add_built_in_unwinder(Wiring& wiring) {
   const auto [loop, roll] = add_unwinder(wiring.plant);
   wiring.inputs(add_roll_drive(wiring, {line_1, 14, "unwinder"}, Model::i, roll, unwinder_gear),
@@ -219,6 +229,7 @@ void add_external_roll(Wiring& wiring, int gateway, const RollStand& stand, cons
   Plant& plant = wiring.plant;
   Lxm32Drive& drive =
       add_roll_drive(wiring, {{gateway, 0}, 1, name}, Model::m, stand.roll, external_roll_gear);
+  // The dancer's sensor reads 9800 while the media is tight, and 0 when the dancer is at its deepest.
   wiring.analog_inputs<std::int16_t>(drive, {
                                                 {11, scaled(stand.loop.dancer, {0, 9800, Loop::deepest, 0})},
                                                 {12, diameter_sensor(stand.roll)},
@@ -230,10 +241,11 @@ void add_external_roll(Wiring& wiring, int gateway, const RollStand& stand, cons
                        });
 }
 
-/// Adds the PLC of a dryer or an external roll that runs by itself. The machine only tells this PLC what the
-/// belt does.
+/// Adds the PLC of a dryer or an external roll that runs by itself. The machine only tells this PLC how the
+/// belt moves, and whether a job is printing.
 void add_link(Wiring& wiring, int node, const std::string& name) {
   constexpr double speed_unit = 50.0 / 60;  // the program tells speeds in steps of 50 mm/min
+  // output() and analog_output() take the number of the PLC's module first, and then the channel.
   Plant& plant = wiring.plant;
   Plc& plc = wiring.add_plc(node, name);
   wiring.to_plant(plant.add_speed(name + ".speed", "mm/s"),
@@ -245,8 +257,9 @@ void add_link(Wiring& wiring, int node, const std::string& name) {
   wiring.to_plant(plant.add_load(name + ".printing"), [&plc] { return plc.output(0, 3); });
 }
 
-/// Connects the safety circuits of the external rolls to the safety controller, as devices 4 and 5. Both
-/// rolls are well.
+/// Connects the safety circuits of the external rolls to the safety controller. The controller numbers the
+/// external units: the unwinder is its device 4, and the winder its device 5. At first both report that they
+/// are connected and ready.
 void link_external_rolls(Wiring& wiring, PlainNode& safety) {
   constexpr int connected_and_ready = 0xa0;  // bits of a device's status
   wiring.signals(safety, {{"Dev4", connected_and_ready}, {"Dev5", connected_and_ready}});
@@ -257,7 +270,7 @@ void link_external_rolls(Wiring& wiring, PlainNode& safety) {
 void wire_vxk(Wiring& wiring, const Build& build) {
   Plant& plant = wiring.plant;
   const bool is_corvina = build.model == corvina;
-  plant.air.source = Air::Source::pump_and_works;  // a pump makes the vacuum, the works give the pressure
+  plant.air.source = Air::Source::pump_and_factory;  // the factory gives the pressure, a pump the vacuum
 
   PlainNode& safety = add_safety_controller(wiring);
   wire_axis(wiring, add_drive<Lxm32Drive>(wiring, {line_0, 11, "X"}, Model::m), plant.x, x_mm_per_turn);
@@ -278,6 +291,7 @@ void wire_vxk(Wiring& wiring, const Build& build) {
   add_link(wiring, 52, "dryer_link");
 
   if (build.variant == Variant::external_rolls) {
+    // The built-in unwinder stays. In the plant each unwinder has media of its own, which the belt takes in.
     link_external_rolls(wiring, safety);
     add_external_roll(wiring, 4, add_unwinder(plant, "external_unwinder"), "external_unwinder");
     add_external_roll(wiring, 5, add_winder(plant, "external_winder"), "external_winder");

@@ -14,7 +14,7 @@ constexpr double pressure_rate = 600;
 constexpr double leak_rate = 1;
 
 /// The pressure of the factory's compressed air, in mbar.
-constexpr double works_pressure = 6000;
+constexpr double factory_pressure = 6000;
 
 /// The regulator does not quite reach its set point, so that the program's controller has something to do.
 constexpr double regulator_gain = 0.98;
@@ -32,6 +32,8 @@ constexpr double flow = 5;
 }  // namespace
 
 void Air::advance(double seconds) {
+  // Only with Source::pump does `supplied` tell whether the pump works. Otherwise it stands for the factory's
+  // compressed air, which the pump does not need.
   const bool pumps = pump_on && (supplied || source != Source::pump);
   // Both tanks leak all the time. A tank fills while the pump runs and its valve is open.
   const auto fill = [&](double& tank, bool valve, double rate, double most) {
@@ -40,12 +42,14 @@ void Air::advance(double seconds) {
   fill(vacuum, vacuum_valve, vacuum_rate, highest_vacuum);
   fill(pressure, pressure_valve, pressure_rate, highest_pressure);
   // Air from the factory takes the place of what the pump would have made.
-  if (source != Source::pump) pressure = supplied ? works_pressure : 0;
-  if (source == Source::works) vacuum = supplied ? highest_vacuum : 0;
+  if (source != Source::pump) pressure = supplied ? factory_pressure : 0;
+  if (source == Source::factory) vacuum = supplied ? highest_vacuum : 0;
 }
 
 void Ink::advance(const Air& air, double seconds) {
-  // With all valves shut the pressure stays as it is.
+  // `goal` is the vacuum to which the open valve leads. If several valves are open, the vent valve decides,
+  // or else the pressure valve. A pressure is a negative vacuum. With all valves shut the vacuum stays as it
+  // is.
   double goal = meniscus;
   if (vent_valve) {
     goal = 0;
@@ -65,6 +69,8 @@ void Tank::advance(const Ink& ink, double seconds) {
 }
 
 bool Tank::drains(const Ink& ink) const {
+  // After the pressure valve was shut, `meniscus` can stay below 0. But then no more air comes in to drive
+  // the ink out.
   return outlet_open && ink.pressure_valve && ink.meniscus < 0;
 }
 

@@ -5,12 +5,11 @@ namespace sim {
 
 /// The compressed air and the vacuum that the machine uses, each in a tank.
 struct Air {
-  /// What fills the two tanks. `works` stands for the works in which the machine is: the factory's own
-  /// compressed air.
+  /// What fills the two tanks. The factory in which the machine stands has compressed air of its own.
   enum class Source {
-    pump,            ///< the machine's pump makes the compressed air and the vacuum
-    pump_and_works,  ///< the factory gives the compressed air, and the machine's pump makes the vacuum
-    works,           ///< the factory's compressed air is used for both
+    pump,              ///< the machine's pump makes the compressed air and the vacuum
+    pump_and_factory,  ///< the factory gives the compressed air, and the machine's pump makes the vacuum
+    factory,           ///< the factory's compressed air is used for both
   };
   static constexpr double highest_vacuum = 950;
   static constexpr double highest_pressure = 7000;

@@ -11,13 +11,14 @@ namespace {
 /// How long after the beginning of an emergency a safety relay that is not quick takes the torque.
 constexpr double torque_off_seconds = 1;
 
-// In mm.
-constexpr double lowest_free_z = -5.5;  // below this height the heads scrape over the belt
+// These lengths are in mm.
+/// Below this height the heads scrape over the belt. The belt is at -5, and heads at that height still pass.
+constexpr double lowest_free_z = -5.5;
 // How far beside their place on the capping the heads still count as capped.
 constexpr double capping_x_play = 1.2;
 constexpr double capping_z_play = 0.2;
 /// How far from its place on the capping the carriage may stand without its ink dripping onto the belt.
-constexpr double station_play = 5;
+constexpr double drip_free_distance = 5;
 
 constexpr Plant::Range off_or_on{0, 1};
 
@@ -28,7 +29,8 @@ constexpr Plant::Range off_or_on{0, 1};
 
 }  // namespace
 
-// Whoever types "show" into the simulator gets the values in this order.
+/// Gives names to the values that every model has. A user of the simulator can type "show", which lists
+/// the values in this order.
 Plant::Plant() {
   values_.push_back({"emergency", &emergency, "", off_or_on});
   values_.push_back({"cover", &cover, "", off_or_on});
@@ -67,7 +69,7 @@ void Plant::add_carriage() {
 }
 
 Axis& Plant::add_second_z() {
-  name_axis("z2", second_z_.emplace(z));
+  name_axis("z2", second_z_.emplace(z));  // a copy of `z`: the same limits, and the same height at first
   return *second_z_;
 }
 
@@ -84,7 +86,7 @@ Wiper& Plant::add_wiper() {
 }
 
 Cylinder& Plant::add_capping() {
-  // The machine starts with its heads capped.
+  // The machine starts with its heads capped, so the capping's cylinder is all the way out.
   Cylinder& capping = add_cylinder("capping.up");
   capping.wanted = capping.out = true;
   capping.travel = 1;
@@ -153,12 +155,16 @@ const Plant::Value* Plant::find(std::string_view name) const {
 
 void Plant::advance(double seconds) {
   emergency_seconds_ = emergency ? emergency_seconds_ + seconds : 0;
+  // A quick safety relay takes the torque at once, in an emergency and for an open cover. The other kind
+  // takes it only in an emergency, `torque_off_seconds` after the beginning.
   torque_off = quick_relay ? emergency || cover : emergency_seconds_ >= torque_off_seconds;
 
   air.advance(seconds);
   for (Ink& ink : inks) ink.advance(air, seconds);
+  // The tanks of a second carriage hold the same inks as those of the first.
   for (std::size_t i = 0; i < tanks.size(); ++i) tanks[i].advance(inks[i % colours], seconds);
-  // Without compressed air the cylinders stay where they are.
+  // Only machines that use the factory's compressed air have cylinders. Without this air the cylinders stay
+  // where they are.
   for (Cylinder& cylinder : cylinders_) cylinder.advance(air.supplied ? seconds : 0);
   for (Heater& heater : heaters_) heater.advance(seconds);
   if (wiper_) wiper_->advance(torque_off ? 0 : seconds);
@@ -189,11 +195,12 @@ void Plant::look_for_damage() {
   }
   for (std::size_t i = 0; i < tanks.size(); ++i) {
     if (tanks[i].full) note_damage(numbered("tank", i) + " ran full");
-    if (tanks[i].drains(inks[i % colours]) && std::abs(x.place - capping_x) > station_play) {
+    if (tanks[i].drains(inks[i % colours]) && std::abs(x.place - capping_x) > drip_free_distance) {
       note_damage(numbered("tank", i) + " was emptied onto the belt");
     }
   }
   for (const auto& [name, loop] : named_loops_) {
+    // A dancer at its highest place means that the web is pulled tight.
     if (loop->dancer == 0) note_damage("the web tore at the " + name);
   }
 }

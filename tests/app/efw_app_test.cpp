@@ -273,7 +273,7 @@ TEST_P(End, GivesTheExitCodeAndSavesUnlessDataWereRestored) {
 INSTANTIATE_TEST_SUITE_P(, End,
                          testing::Values(EndCase{TWFpanelApi::sessionEnded, 2},
                                          EndCase{TWFpanelApi::modelChosen, -1},
-                                         EndCase{TWFpanelApi::pauseWanted, 1},
+                                         EndCase{TWFpanelApi::installWanted, 1},
                                          EndCase{TWFpanelApi::dataRestored, 3}));
 
 TEST(ErrorHook, StopsTheMachineUntilTheLastBoxIsClosed) {

@@ -62,13 +62,13 @@ TEST_P(Family, TheStopLeavesNothingMovingAndNoCommandWaiting) {
   CTRL_Execute(CMD_X_POSITION, XCounts(2000), moveAbsolute, XJogSpeed());
   ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x") > 300 && machine.Value("belt.speed") > 0; }));
   RemoteModeEvent().set();
-  PassSemaphore().release();
+  ReadySwathes().release();
 
   machine.Stop();
   EXPECT_EQ(machine.Value("belt.speed"), 0);
   EXPECT_FALSE(machine.IsOn("vacuum_plate"));
   EXPECT_FALSE(RemoteModeEvent().is_set());
-  EXPECT_EQ(PassSemaphore().count(), 0);
+  EXPECT_EQ(ReadySwathes().count(), 0);
   EXPECT_FALSE(CTRL_Execute(CMD_Y_POSITION | commandWait, 1000, moveRelative, 100));
   machine.RunFor(1000);  // a drive slows down by itself
   EXPECT_EQ(machine.Value("x.speed"), 0);

@@ -72,7 +72,7 @@ TEST_F(JobsWithoutMachine, WhatCannotStartLeavesNoTrace) {
   EXPECT_FALSE(Order(1) || CTRL_IsRemoteMode());
   PRINT_TestDraw(endTestDraw);
   EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
-  EXPECT_EQ(PassSemaphore().count(), 0);
+  EXPECT_EQ(ReadySwathes().count(), 0);
   EXPECT_EQ(PRINT_GetStatusText(), "Ready...");
   EXPECT_THAT(program.Logged("no print data is taken"), SizeIs(1));
 }

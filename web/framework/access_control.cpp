@@ -40,14 +40,15 @@ function f_logout() {
   return false;
 })";
 
-/// Removes the account that the argument "user" names. Refuses to remove an account whose level is above that
-/// of the client.
+/// Removes the account that the argument "user" names. Does nothing when there is no account of that name.
+/// Refuses to remove an account whose level is above that of the client.
 TWFhttpResult RemoveAccount(const TWFhttpRequest& request) {
   const std::string name = request.GetString("user");
   TWFapp::List list = TWFapp::users;
   const std::optional<TWFaccount> account = TheApp->FindAccount(name, &list);
   if (!account) return TWFhttpResult::done;
-  // The accounts of the admins' list store one less than their access level.
+  // FindAccount returns the account as it is stored, and has set `list` to the list that holds it. In the
+  // admins' list the stored level is one less than the access level.
   const int level = account->level + (list == TWFapp::admins ? 1 : 0);
   if (level > request.accessLevel) return TWFhttpResult::unauthorised;
   TheApp->RemoveAccount(name);
@@ -55,10 +56,11 @@ TWFhttpResult RemoveAccount(const TWFhttpRequest& request) {
 }
 
 /// Switches an option of the page off if it is on, and on if it is off. `parameterName` is the parameter that
-/// holds the option. Only administrators may do this.
+/// holds the option. Refuses clients below the level of an administrator.
 TWFhttpResult Toggle(std::string_view parameterName, const TWFhttpRequest& request) {
   if (request.accessLevel < levelAdministrator) return TWFhttpResult::unauthorised;
   TWFparm& parameter = TWFparm::FindByName(parameterName);
+  // `notify` tells the other programs that follow the parameter, and the event stream tells the browsers.
   parameter.SetValue(parameter.IsZero() ? 1 : 0, /*notify=*/true);
   SSE_NotifyChannel(sseParameters);
   return TWFhttpResult::done;
@@ -83,11 +85,12 @@ TWFhttpResult TWF_HTTP_HTML_AccessControl::Handle(const TWFhttpRequest& request)
   if (asks(htmlTogglePath)) result = Toggle(TWFapp::httpAuthDisabledName, request);
   if (asks(xmlTogglePath)) result = Toggle("TWF.DisableXMLauthentication", request);
   if (asks(logoutPath)) {
-    // The browser forgets its own login when it gets this reply. So the page is written as for a client
-    // without a login.
+    // `login` is the login of the operator at the panel, which ends here too. The page is written as for a
+    // client without a login.
     TheApp->login.set({});
     level = levelNone;
   }
+  // If what the client asked for was refused, the reply is this refusal in place of the page.
   if (result != TWFhttpResult::done) return result;
 
   SetScript(pageScript);
@@ -121,7 +124,8 @@ TWFhttpResult TWF_HTTP_HTML_AccessControl::LogMachineIn(const TWFhttpRequest& re
   if (level < levelNone || level > levelDeveloper) return Unprocessable("The level must be from 0 to 5.");
   if (request.accessLevel < level) return TWFhttpResult::unauthorised;
   // No account belongs to this login. So the panel shows the name of the level in place of an operator's
-  // name.
+  // name. With `webLogin` the panel does not let him add accounts or change a password, because he has typed
+  // no password there.
   TheApp->login.set({.userName = levelNames[level],
                      .userLevel = level,
                      .webLogin = true,
@@ -130,12 +134,15 @@ TWFhttpResult TWF_HTTP_HTML_AccessControl::LogMachineIn(const TWFhttpRequest& re
 }
 
 TWFhttpResult TWF_HTTP_HTML_AccessControl::CreateAccount(const TWFhttpRequest& request, bool& isNameTaken) {
+  // Accounts of the two highest levels, 4 and 5, are the maker's. This page creates none of them.
   const int level = request.GetInt("level", levelUser);
   if (level < levelUser || level > levelAdministrator) return Unprocessable("The level must be from 1 to 3.");
   if (request.accessLevel < level) return TWFhttpResult::unauthorised;
   const std::string name = request.GetString("user", {}, /*stripQuotes=*/true);
   if (name.empty() || name.size() >= sizeof(TWFaccount::name) || name.find('\0') != name.npos)
     return Unprocessable("The name must have 1 to 31 bytes.");
+  // The name is also given as the password and as its confirmation. So AddAccount refuses only a name that is
+  // taken.
   isNameTaken = TheApp->AddAccount(TWFapp::users, name, name, name, level) != 0;
   return TWFhttpResult::done;
 }
@@ -161,7 +168,8 @@ void TWF_HTTP_HTML_AccessControl::WriteButtonRow(std::string_view label, std::st
 }
 
 void TWF_HTTP_HTML_AccessControl::WriteMachineLogin(int level) {
-  // The labels of the buttons, by the access level that a button gives to the operator at the panel.
+  // The labels of the buttons. A label's index is the access level with which its button logs an operator in
+  // at the panel. The level 0 logs him out. The highest level, that of a developer, has no button.
   constexpr const char* labels[] = {"Machine logout", "Authenticate as User", "Authenticate as PowerUser",
                                     "Authenticate as Administrator", "Authenticate as TW-Administrator"};
   const TWFlogin login = TheApp->login.get();
@@ -207,8 +215,9 @@ void TWF_HTTP_HTML_AccessControl::WriteAccounts(int ofLevel) {
   Panel(levelNames[ofLevel], "user");
   Write("<table class=\"table table-bordered\">\r\n<tr>\r\n");
   std::string name;
-  for (int index = 0, level = 0, cells = 0; TheApp->GetAccount(list, index, name, &level); ++index) {
-    if (level != ofLevel) continue;
+  for (int index = 0, accessLevel = 0, cells = 0; TheApp->GetAccount(list, index, name, &accessLevel);
+       ++index) {
+    if (accessLevel != ofLevel) continue;
     Printf(
         "<td width=\"20%%\"><span class=\"glyphicon glyphicon-remove-circle\" onclick=\"RemoveUser('%s')\">"
         "</span>&nbsp;%s</td>\r\n",

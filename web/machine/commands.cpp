@@ -13,15 +13,17 @@ TWFhttpResult TWFmachineCommand::Handle(const TWFhttpRequest& /*request*/) {
 }
 
 void TWF_HTTP_CMD_AbortJob::CarryOut() {
-  // A production job first ends its pass or advance, and gives the machine back. A test print is aborted at
-  // once.
+  // A job that another computer has sent first gets the time to end its pass or advance, a minute at most. A
+  // job that the program itself has made, such as a test print, is aborted at once. When there is no job, the
+  // machine only enters local mode.
   if (TestPrintFlags == 0) CTRL_EnterLocalMode({.waitsForPass = true});
   AbortJob();
 }
 
 void TWF_HTTP_CMD_PauseJob::CarryOut() {
-  // The panel answers this key: it pauses the job and takes the heads home.
-  TWFapp::PostPanelUpdate(keyMediaNearEnd, 0);
+  // The panel answers this command by pausing the job and taking the heads home to the capping. Machine
+  // control gives the same command when the media nears its end while a job prints.
+  TWFapp::PostPanelUpdate(keyPauseAndPark, 0);
 }
 
 void TWF_HTTP_CMD_PowerOff::CarryOut() {

@@ -21,8 +21,9 @@ constexpr std::array<int, ACC_DEV::maxPdos> defaultTxCobIds = {0x200, 0x300, 0x4
   return field == '1' || field == '2' || field == '4' ? field - '0' : 0;
 }
 
-/// Reverses the bytes of each field that the pattern names. So the highest byte of a number comes last
-/// instead of first, or the other way round.
+/// Reverses the bytes of each field. So the highest byte of a number comes last instead of first, or the
+/// other way round. `pattern` has a digit for each field, with the field's length in bytes: "442" stands for
+/// two fields of 4 bytes and one of 2.
 void ReverseFields(std::span<std::uint8_t> data, std::string_view pattern) {
   for (const char field : pattern) {
     const std::size_t size = FieldSize(field);
@@ -97,7 +98,7 @@ bool ACC_DEV::IsReachable() const {
   return false;
 }
 
-bool ACC_DEV::HasRoomFor(int index, int subIndex, std::size_t length) const {
+bool ACC_DEV::CanTransfer(int index, int subIndex, std::size_t length) const {
   if (length <= longestObject) return true;
   TWFlogger::Printf(TheBus.LogChannel(), "%s: object 0x%04X:%d is too long", name.c_str(), index, subIndex);
   return false;
@@ -107,21 +108,26 @@ int ACC_DEV::ReadSdo(int index, int subIndex, std::span<std::uint8_t> buffer, st
   // Without a bus a read succeeds and leaves the buffer as it is.
   if (!online) return static_cast<int>(buffer.size());
   const std::int64_t begin = plat::ticks();
+  // Failure::reported asks for a bus error when the read fails.
   const int length = ReadSDO(index, subIndex, buffer, Failure::reported);
+  // A read counts with the whole length of the buffer, even if it has failed.
   TheBus.counters.sdoReads.fetch_add(1);
   TheBus.counters.sdoReadBytes.fetch_add(static_cast<std::uint32_t>(buffer.size()));
   TheBus.counters.sdoReadTime.fetch_add(plat::ticks() - begin);
+  // A pattern means that the device sends the highest byte of each field first.
   if (length > 0) ReverseFields(buffer, pattern);
   return length;
 }
 
 bool ACC_DEV::WriteSdo(int index, int subIndex, std::span<const std::uint8_t> data,
                        std::string_view pattern) {
+  // Without a bus a write succeeds and does nothing.
   if (!online) return true;
-  // The caller's bytes stay as they are, so the fields are reversed in a copy.
+  // A pattern means that the device expects the highest byte of each field first. The caller's bytes stay as
+  // they are, so the fields are reversed in a copy. CanTransfer tells whether the copy has room for them.
   std::array<std::uint8_t, longestObject> converted;
   if (!pattern.empty()) {
-    if (!HasRoomFor(index, subIndex, data.size())) return false;
+    if (!CanTransfer(index, subIndex, data.size())) return false;
     std::ranges::copy(data, converted.begin());
     const std::span fields = std::span(converted).first(data.size());
     ReverseFields(fields, pattern);
@@ -157,6 +163,9 @@ void ACC_DEV::ReceivePDO(int number, std::uint64_t value, Trace trace) {
     // Only the newest value counts for this object, so it needs no place in the queue.
     pdo.latest = value;
   } else if (!rxQueue.Put({static_cast<std::uint8_t>(number - 1), value})) {
+    // The queue is full. Put returns false only for the first value that finds no room, so the trouble is
+    // reported once and not for each value. Nothing in the queue is lost. Of the values without room, the
+    // newest of each object is kept.
     ReportFullQueue(number);
   }
   NoteArrival(number, value, trace);
@@ -164,7 +173,9 @@ void ACC_DEV::ReceivePDO(int number, std::uint64_t value, Trace trace) {
 
 void ACC_DEV::NoteArrival(int number, std::uint64_t value, Trace trace) {
   ACC_RXPDO& pdo = rxPdos[number - 1];
+  // A watch logs how quickly certain values of the object follow each other.
   if (pdo.isWatched) Watch(number, value);
+  // With Trace::changes a value is logged only if it differs from the last one that was logged.
   if (logRx && (trace == Trace::all || value != pdo.lastLogged)) {
     LogReceived(logChannel, number, value);
     pdo.lastLogged = value;
@@ -181,8 +192,9 @@ void ACC_DEV::LogEmergency(const Emergency& raised) const {
 }
 
 void ACC_DEV::ReportFullQueue(int number) {
-  // The error shows one number for the node. Behind a gateway this number also tells the gateway and the
-  // line.
+  // The error shows one number for the node. Each gateway has 198 such numbers, and the numbers of a line
+  // begin at 64 times the line's number. So only 6 are left for line 3, but no driver has a device there. For
+  // a node that is behind no gateway, the error shows the node's own number.
   constexpr int numbersPerGateway = 198, numbersPerLine = 64;
   constexpr std::uint32_t loggedEntries = 8;  // the newest ones
   for (std::uint32_t i = 0; i < loggedEntries; ++i) {
@@ -201,7 +213,9 @@ void ACC_DEV::Watch(int number, std::uint64_t value) {
   const ACC_FIELD shifted{watch.shift, ACC_FIELD::imageBits - watch.shift};
   const auto watched = static_cast<std::int64_t>(static_cast<std::uint64_t>(shifted.Of(value)) & watch.mask);
   if (watched <= watch.lower || watched >= watch.upper) return;
-  // `us` is the time since the watch was last hit.
+  // The watched bits lie between the two bounds, which makes the value a hit. `us` is the time since the last
+  // hit, in microseconds. The hit is logged if this time is longer than `minimumInterval` and shorter than a
+  // second.
   const std::int64_t now = plat::ticks();
   const std::int64_t us = (now - std::exchange(pdo.lastHit, now)) / (plat::ticks_per_second / usPerSecond);
   if (us <= watch.minimumInterval || us >= usPerSecond) return;
@@ -211,8 +225,9 @@ void ACC_DEV::Watch(int number, std::uint64_t value) {
 
 void ACC_DEV::TakeInputs() {
   rxChanged = 0;
-  // One value of each object is taken in a cycle, so that the driver sees every value. The second value of an
-  // object ends the loop, and waits in the queue with all that came after it.
+  // One value of each object is taken in a cycle, so that the driver sees every value. `rxChanged` tells Take
+  // which objects already have theirs. The second value of an object ends the loop, and waits in the queue
+  // with all that came after it.
   while (const auto entry = rxQueue.Take(rxChanged)) {
     if (entry->pdo >= rxCount) continue;
     rxPdos[entry->pdo].latest = entry->value;
@@ -221,12 +236,17 @@ void ACC_DEV::TakeInputs() {
   for (int i = 0; i < rxCount; ++i) {
     ACC_RXPDO& pdo = rxPdos[i];
     const std::uint32_t bit = 1u << i;
-    // The monitors can force bits of the value.
+    // The monitors can force bits of the value: to 0 by a 0 in `mask`, and to 1 by a 1 in `set`.
     const std::uint64_t latest = pdo.latest, mask = pdo.mask, set = pdo.set;
     const bool forced = mask != ~std::uint64_t{0} || set != 0;
     const std::uint64_t value = (latest & mask) | set;
+    // The values of an object with the flag `latestValue` don't pass through the queue. Such an object has a
+    // new value when the image still holds another one.
     const bool hasNewerValue = (pdo.flags & ACC_RXPDO::latestValue) != 0 && pdo.data->Load() != value;
-    // An object that is no longer forced is written once more, so that the device's own value comes back.
+    // An image without new data is left alone, with three exceptions. While bits are forced, the image is
+    // written in every cycle. When they are no longer forced, it is written once more, so that the device's
+    // own value comes back. A device that is not online has no bus that would tell of new values, so its
+    // values are copied in every cycle.
     const bool keepsValue = (rxChanged & bit) == 0 && !hasNewerValue && !forced && !pdo.forced && online;
     if (keepsValue) continue;
     pdo.forced = forced;

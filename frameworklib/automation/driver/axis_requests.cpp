@@ -11,28 +11,34 @@ namespace {
 /// The motions that last for as long as they are asked for. The others come to an end by themselves.
 constexpr TWFmotion heldMotions[] = {TWFmotion::torque, TWFmotion::jog};
 
-/// The errors of abandoned motions, in the order of TWFmotion.
-constexpr int timeouts[] = {errorHomeTimeout, errorMoveTimeout, errorTorqueTimeout, errorJogTimeout,
-                            errorMoveTimeout};
+/// The errors with which abandoned requests fail, in the order of TWFmotion. A driver's own requests share
+/// the error of the moves.
+constexpr int timeoutErrors[] = {errorHomeTimeout, errorMoveTimeout, errorTorqueTimeout, errorJogTimeout,
+                                 errorMoveTimeout};
 
 }  // namespace
 
 // Asking
 
+// With `on` false the request starts nothing, but withdraws a jog or torque.
 bool TWFaxisRequests::Accept(TWFmotion motion, bool on) {
   if (stage_ == Stage::over) {
-    // The cycle may have ended since the caller prepared its wait for this request. That wait fails here.
+    // No cycle will carry the request out. The caller may already have prepared its wait for the request.
+    // `{}` leaves that wait without any request, so it is over. Without a cycle it counts as failed.
     TieWaitersOfThisThread({});
     return false;
   }
+  // Each request clears the error that the axis still shows.
   ClearError();
-  // An axis must not follow an earlier stop in its new motion. A homing and a driver's own requests follow no
-  // stop.
+  // An earlier stop must not end the new motion, so it is forgotten here. This also happens when a jog or
+  // torque is only withdrawn. For a homing or a driver's own request the stop need not be forgotten, because
+  // the drivers do not look at `stopRequest` during these two.
   if (motion != TWFmotion::home && motion != TWFmotion::own) axis_.stopRequest = stopNone;
   // A request that was withdrawn before keeps its ticket until its motion has ended. So it can be withdrawn
   // once more, and the caller waits for that end.
   if (on || SlotOf(motion).request.ticket != 0) return true;
-  // There is nothing to withdraw, so the caller has nothing to wait for.
+  // There is nothing to withdraw, so the caller's wait is over here too. While a cycle runs the driver, it
+  // counts as a success. The axis's event is set, unless somebody may have to wait for another request.
   TieWaitersOfThisThread({});
   UpdateEvent();
   return false;
@@ -40,19 +46,27 @@ bool TWFaxisRequests::Accept(TWFmotion motion, bool on) {
 
 TWFticket TWFaxisRequests::Enter(TWFmotion motion, bool on) {
   const auto kind = static_cast<std::size_t>(motion);
+  // TWFmotion and `slots_` begin with the highest rank. So the slots before `kind` are those of higher rank.
   const bool isOutranked =
       std::ranges::any_of(std::span(slots_).first(kind), [](const Slot& slot) { return slot.request.on; });
+  // The held motions are torque and jog, which last until they are withdrawn.
   for (const TWFmotion held : heldMotions) {
     // A new motion withdraws a jog or torque of lower rank.
     if (on && motion < held) SlotOf(held).request.on = false;
-    // Tasks repeat their jog in every cycle. While a request of higher rank waits for the axis, a repeated
-    // jog counts as withdrawn. Otherwise that request would never begin.
+    // Tasks repeat the request for their jog in every cycle. While a request of higher rank waits for the
+    // axis, a repeated jog counts as withdrawn. Otherwise the jog would go on, and the other request would
+    // never begin.
     if (motion == held && running_ == held && isOutranked) on = false;
   }
 
+  // The ticket is higher than all earlier ones, and KindOf can read the request's kind from it.
   const TWFticket ticket = ++asked_ * kinds + kind;
+  // The request takes the place of the former one of its kind. With `on` false the driver only has to end the
+  // motion. `signalled` would say that whoever waits for the request was already let go, and `abandoned` that
+  // the request was given up.
   slots_[kind].request = {motion, ticket, on, axis_.moveMode, axis_.moveTarget, TWFmandate::Current()};
   slots_[kind].signalled = slots_[kind].abandoned = false;
+  // If the caller has prepared a wait for the axis, that is now a wait for this request alone.
   Waiter::Tickets tickets{};
   tickets[kind] = ticket;
   TieWaitersOfThisThread(tickets);
@@ -70,12 +84,15 @@ void TWFaxisRequests::Abandon() {
   const std::scoped_lock lock(mutex_);
   for (std::size_t kind = 0; kind < kinds; ++kind) {
     Slot& slot = slots_[kind];
-    // Nobody waits for a request that was signalled, so its motion goes on.
+    // The ticket 0 stands for no request. Nobody waits any more for a signalled request, so it is not given
+    // up, and its motion goes on.
     if (slot.request.ticket == 0 || slot.signalled) continue;
+    // The driver still has to end the motion, but whoever has waited for the request is let go now. The
+    // request fails with the time-out error for this kind of motion.
     slot.request.on = false;
     slot.signalled = slot.abandoned = true;
-    if (axis_.errorCode == 0) axis_.errorCode = timeouts[kind];
-    ReleaseWaiters(slot.request.ticket, timeouts[kind]);
+    if (axis_.errorCode == 0) axis_.errorCode = timeoutErrors[kind];
+    ReleaseWaiters(slot.request.ticket, timeoutErrors[kind]);
   }
   UpdateEvent();
 }
@@ -89,7 +106,9 @@ void TWFaxisRequests::Stop(TWFstopMode mode, std::optional<std::int32_t> value) 
 
 void TWFaxisRequests::AwaitRest() {
   const std::scoped_lock lock(mutex_);
+  // The axis may still show an earlier error. If that stayed, the caller's wait would count it as its own.
   ClearError();
+  // Requests whose waiting threads were already let go are waited for once more, until their motions end.
   for (Slot& slot : slots_) slot.signalled = false;
   TieWaitersOfThisThread(OpenTickets());
   UpdateEvent();
@@ -99,15 +118,17 @@ void TWFaxisRequests::AwaitRest() {
 
 std::optional<TWFrequest> TWFaxisRequests::Next() {
   const std::scoped_lock lock(mutex_);
-  // The axis is idle, so a withdrawn request has no motion that the driver would have to end.
+  // The axis is idle, so a withdrawn request has no motion that the driver would have to end. The request
+  // ends here, which counts as a success.
   for (Slot& slot : slots_) {
     if (slot.request.ticket != 0 && !slot.request.on) End(slot, 0);
   }
   const auto next = std::ranges::find_if(slots_, [](const Slot& slot) { return slot.request.on; });
   if (next == slots_.end()) return std::nullopt;
-  // The axis may still show the error of its last motion. But an error that was stored since this request was
-  // made belongs to the request, and makes it fail.
+  // The axis may still show the error of its last motion, which is cleared here. But `failure_` holds an
+  // error that was stored since this request was made. That error stays, and makes the request fail.
   if (failure_ == 0) ClearError();
+  // This motion counts as running until its request ends.
   running_ = next->request.motion;
   return next->request;
 }
@@ -119,12 +140,15 @@ TWFrequest TWFaxisRequests::Current(TWFmotion motion) const {
   return request;
 }
 
-void TWFaxisRequests::Signal(TWFticket ticket) {
+void TWFaxisRequests::LetWaitersGo(TWFticket ticket) {
   const std::scoped_lock lock(mutex_);
   Slot& slot = slots_[KindOf(ticket)];
+  // Whoever waits for a withdrawn request waits until its motion has ended. Nobody waits any more for a
+  // signalled request or for an older one of its kind.
   if (!slot.request.on || slot.signalled) return;
+  // If an error was stored for the motion (`failure_`), the waits fail.
   ReleaseWaiters(ticket, failure_);
-  // A newer request keeps its own waiters.
+  // When a newer request has taken this one's place, the axis is not done: others may wait for that request.
   if (ticket != slot.request.ticket) return;
   slot.signalled = true;
   UpdateEvent();
@@ -133,24 +157,33 @@ void TWFaxisRequests::Signal(TWFticket ticket) {
 void TWFaxisRequests::Finish(TWFticket ticket, int code) {
   const std::scoped_lock lock(mutex_);
   Slot& slot = slots_[KindOf(ticket)];
-  // The request has ended before.
+  // A request that has already ended is not ended again.
   if (ticket <= slot.finished) return;
-  if (code == 0 && slot.abandoned) code = timeouts[KindOf(ticket)];
+  // An abandoned request has failed, even when the driver has ended its motion without an error.
+  if (code == 0 && slot.abandoned) code = timeoutErrors[KindOf(ticket)];
+  // `failure_` is the error that was stored while the request was under way, or 0. Such an error is the
+  // request's result, whatever `code` says.
   const int result = failure_ != 0 ? failure_ : code;
+  // The axis shows `code` as its error at once, even when other requests are still to be carried out. An
+  // error in `failure_` was already shown when it was stored.
   if (failure_ == 0 && code != 0) axis_.errorCode = code;
-  // A request may also be refused beside the motion that runs. The stored error then stays with that motion.
+  // The stored error is now the request's result, so it is cleared. But while a motion of another kind runs
+  // (`running_`), the error stays, because that motion has to fail with it.
   if (!running_ || running_ == slot.request.motion) failure_ = 0;
 
   if (slot.request.on && slot.request.ticket != ticket) {
-    // The newer request of this kind was not taken over, and is still to be done.
+    // The slot holds a newer request of this kind, whose values the driver has not carried out. So only the
+    // older request ends here, and the newer one is still to be done.
     if (running_ == slot.request.motion) running_.reset();
     slot.finished = ticket;
     return ReleaseWaiters(ticket, result);
   }
-  // When no other request is left, the axis's error tells how this last request has ended.
+  // When no other request is left, the axis's error tells how this last request has ended. So a success
+  // clears the error of an earlier request.
   const bool isLast =
       std::ranges::none_of(slots_, [&](const Slot& other) { return &other != &slot && other.request.on; });
   if (isLast) axis_.errorCode = result;
+  // The slot may hold a newer request that was withdrawn. That request ends here as well.
   End(slot, result);
 }
 
@@ -181,14 +214,16 @@ std::optional<int> TWFaxisRequests::Outcome() const {
 void TWFaxisRequests::EnterCycle() {
   const std::scoped_lock lock(mutex_);
   stage_ = Stage::cycled;
-  // From now on somebody will finish the requests that were made before, so the event can wait for them.
+  // From now on the driver carries out the requests that were made before the cycle began. So the event is
+  // reset until they are done. Without such requests the event stays as it is.
   if (IsUnderWay()) UpdateEvent();
 }
 
 void TWFaxisRequests::LeaveCycle() {
   const std::scoped_lock lock(mutex_);
   stage_ = Stage::over;
-  // The waits fail before the requests are ended, because End would let them go with success.
+  // The waits fail before the requests are ended, because End would let them go with success. An empty slot
+  // has the ticket 0, with which Release does nothing.
   for (Waiter* waiter = waiters_; waiter != nullptr; waiter = waiter->next_) {
     for (const Slot& slot : slots_) waiter->Release(slot.request.ticket, true);
   }
@@ -210,8 +245,9 @@ TWFaxisRequests::Waiter::Tickets TWFaxisRequests::OpenTickets() const {
 }
 
 void TWFaxisRequests::UpdateEvent() {
-  if (doneEvent_ == nullptr) return;
-  // Without a cycle nobody would ever set the event again, so it stays set.
+  if (doneEvent_ == nullptr) return;  // the driver does not use this axis
+  // While no cycle runs the driver, no request is carried out, and nobody would set the event again. So the
+  // event stays set.
   if (IsDone() || stage_ != Stage::cycled) {
     doneEvent_->set();
   } else {
@@ -234,7 +270,7 @@ void TWFaxisRequests::ReleaseWaiters(TWFticket upTo, int code) {
 TWFaxisRequests::Waiter::Waiter(TWFaxisRequests& requests, plat::Event* wake)
     : requests_(requests), wake_(wake) {
   const std::scoped_lock lock(requests_.mutex_);
-  next_ = std::exchange(requests_.waiters_, this);
+  next_ = std::exchange(requests_.waiters_, this);  // this object now begins the list of the axis's waiters
   Await(requests_.OpenTickets());
   // With nothing to wait for, the result is that of the axis's last motion.
   if (IsOver() && requests_.axis_.errorCode != 0) hasFailed_ = true;

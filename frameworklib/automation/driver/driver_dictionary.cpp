@@ -24,9 +24,10 @@
 
 namespace {
 
-constexpr std::size_t maxTables = 8;             ///< the most tables of names that a driver can have
+/// How many tables of names a driver can have. AddSdoTable ignores further ones.
+constexpr std::size_t maxTables = 8;
 constexpr std::size_t longestDumpedObject = 16;  ///< in bytes
-constexpr int mostListedBytes = 15;              ///< in a line of a soft PLC's file
+constexpr int mostListedBytes = 15;              ///< the most bytes that a line of a soft PLC's file lists
 
 using Bytes = std::vector<std::uint8_t>;
 
@@ -52,8 +53,8 @@ struct Object {
   return ACC_FIELD{.offset = 0, .width = 8 * length, .isSigned = length > 1}.Of(word);
 }
 
-// Reading. The functions Take… remove something from the beginning of `text`, together with the blanks before
-// it. They fail when `text` does not begin with that.
+// Reading. The functions Take… read something at the beginning of `text`, and remove it from there together
+// with the blanks before it. They fail when `text` begins with something else.
 
 [[nodiscard]] bool Take(std::string_view& text, std::string_view beginning) {
   text = plat::trimmed_front(text);
@@ -70,8 +71,8 @@ template <class T>
   return error == std::errc();
 }
 
-/// Takes a byte of exactly two hexadecimal digits. A line that was cut off inside its last byte must not
-/// pass.
+/// Takes a byte of exactly two hexadecimal digits from the beginning of `text`. A single digit is refused,
+/// because the line may have been cut off inside its last byte.
 [[nodiscard]] bool TakeByte(std::string_view& text, std::uint8_t& byte) {
   constexpr std::size_t size = 2;
   text = plat::trimmed_front(text);
@@ -81,11 +82,14 @@ template <class T>
   return true;
 }
 
-/// Takes index, sub-index and length. Returns an object of that many bytes, which are all 0.
+/// Takes an object's index, sub-index and length from the beginning of a dictionary's line, such as
+/// "0x6060,  0, 1". Returns the object with as many bytes as the length says, which are still 0. Returns
+/// nothing when the line is wrong.
 [[nodiscard]] std::optional<Object> TakeHead(std::string_view& text) {
   std::uint16_t index = 0;
   std::uint8_t subIndex = 0, length = 0;
   if (!Take(text, "0x") || !TakeNumber(text, 16, index) || !Take(text, ",")) return std::nullopt;
+  // The sub-index is decimal, unless "0x" stands before it, as in the files for devices behind a soft PLC.
   const int base = Take(text, "0x") ? 16 : 10;
   if (!TakeNumber(text, base, subIndex) || !Take(text, ",") || !TakeNumber(text, 10, length))
     return std::nullopt;
@@ -93,18 +97,21 @@ template <class T>
   return Object{index, subIndex, Bytes(length)};
 }
 
-/// Reads the object's bytes, each behind a comma and `prefix`. What follows the last byte does not matter.
+/// Reads as many bytes as `data` has, each behind a comma and `prefix`. What follows the last byte does not
+/// matter.
 [[nodiscard]] bool ReadBytes(std::string_view text, std::string_view prefix, Bytes& data) {
   return std::ranges::all_of(data, [&](std::uint8_t& byte) {
     return Take(text, ",") && Take(text, prefix) && TakeByte(text, byte);
   });
 }
 
-/// Reads the object's value from one decimal number.
+/// Reads an object's value from the part of a line behind the length, where one decimal number stands in
+/// place of the bytes. `data` already has the object's length.
 [[nodiscard]] bool ReadDecimal(std::string_view text, Bytes& data) {
   std::int64_t number = 0;
   if (data.size() > sizeof number || !Take(text, ",") || !TakeNumber(text, 10, number)) return false;
-  // Bytes in hexadecimal digits would pass for a wrong number. So neither a comma nor a letter may follow.
+  // A faulty list of bytes must not pass for a decimal number: "0x06" would give the number 0. So neither a
+  // comma nor a letter may follow the number.
   if (!text.empty() && (text.front() == ',' || std::isalpha(static_cast<unsigned char>(text.front()))))
     return false;
   data = BytesOf(number, data.size());
@@ -113,8 +120,8 @@ template <class T>
 
 /// What differs between the two kinds of dictionary when they are read.
 struct Form {
-  bool (*holdsObject)(std::string_view line);  ///< false for a line to pass over, such as a comment
-  bool (*readData)(std::string_view text, Bytes& data);
+  bool (*holdsObject)(std::string_view line);  ///< returns false for a line to pass over, such as a comment
+  bool (*readData)(std::string_view text, Bytes& data);  ///< reads an object's value behind its length
 };
 
 constexpr Form usualForm = {
@@ -131,7 +138,8 @@ constexpr Form plcForm = {
     },
 };
 
-/// Reads the objects of a file, and hands them to `write` until that fails. Returns a TWFinitResult.
+/// Reads a dictionary file, and hands its objects to `write` until `write` fails. `form` says whether the
+/// file has the usual form or that for a soft PLC. Returns a TWFinitResult.
 [[nodiscard]] int WriteObjects(const std::string& path, const Form& form, int logChannel,
                                const std::function<bool(const Object&)>& write) {
   const auto content = plat::read_file(path);
@@ -170,12 +178,14 @@ constexpr ScaledObject scaledObjects[] = {
   return row.index == 0x3022 && (row.subIndex == 4 || row.subIndex == 5);
 }
 
-/// Returns the comment behind an object's bytes, with the tabs before it and the end of the line. An object
-/// that could not be read has the length 0.
+/// Returns the end of an object's line in a dump: tabs, and a comment that tells a reader what the object is
+/// and which `number` its bytes stand for. `length` is the number of bytes, or 0 when the object could not be
+/// read. `remark` is a text to put behind the number.
 [[nodiscard]] std::string Comment(const TWFsdoName& row, std::size_t length,
                                   std::optional<std::int64_t> number, std::string_view remark = {}) {
-  // The bytes have 27 columns, three for each byte. Tabs, of eight columns each, fill what the bytes leave
-  // free.
+  // In the usual form the bytes have 27 columns, three for each byte. Tabs, of eight columns each, fill what
+  // the bytes leave free, so there is no tab behind 7 bytes or more. A line in the soft PLC's form gets the
+  // same tabs.
   const std::string tabs(std::max(0, (27 - 3 * static_cast<int>(length)) / 8), '\t');
   if (length == 0) return tabs + "// Read Error!\n";
   if (!number) return fmt::format("{}// {}\n", tabs, row.description);
@@ -189,14 +199,16 @@ constexpr ScaledObject scaledObjects[] = {
   return line + Comment(row, data.size(), NumberOf(data));
 }
 
-/// Returns the object's line for a soft PLC's dictionary.
+/// Returns the object's line for a soft PLC's dictionary. `data` are the bytes as the drive holds them. The
+/// line gets a scaled value for the few objects that have another unit in the dictionary.
 [[nodiscard]] std::string PlcDumpLine(const TWFsdoName& row, Bytes data) {
   std::optional<std::int64_t> number = NumberOf(data);
   std::string_view remark;
   for (const ScaledObject& scaled : scaledObjects) {
     if (scaled.index != row.index || scaled.subIndex != row.subIndex || scaled.length != data.size())
       continue;
-    // The conversion to an integer cuts the fraction off, so 0.5 more rounds the value.
+    // `number` is not empty here, because these objects have 2 or 4 bytes. The conversion to an integer cuts
+    // the fraction off, so 0.5 more rounds a positive value. A negative value can come out one too high.
     number =
         plat::clamp_to_integer<std::int32_t>(static_cast<double>(*number) * scaled.times / scaled.over + 0.5);
     data = BytesOf(*number, data.size());
@@ -222,10 +234,10 @@ bool TWFdrv::WriteSdoBuffer(int index, int subIndex, std::span<const std::uint8_
                             std::string_view pattern) {
   if (device == nullptr) return false;
   if (device->WriteSdo(index, subIndex, data, pattern)) return true;
-  // A device that is not connected has not refused the object.
+  // A device that is not connected has not refused the object, so no error names the object.
   if (!device->connected) return false;
-  // The bus has noted the failure as its pending error. The object's name tells more, so it is raised
-  // instead.
+  // The bus has noted the failure as its pending error. An error with the object's name tells more, so it
+  // takes the place of the pending one.
   for (const SdoTable& table : sdoTables_) {
     for (const TWFsdoName& row : table.rows) {
       if (row.index != index || row.subIndex != subIndex) continue;
@@ -263,6 +275,7 @@ bool TWFdrv::CompareDictionary(std::span<const TWFsdoValue> list, bool& changed)
     const Bytes expected = BytesOf(row.value, row.length);
     Bytes present(expected.size());
     const bool isRead = ReadObject(row.index, row.subIndex, present) > 0;
+    // In the log's line, "ValoreLetto" is the value that was read from the device.
     const auto log = [&](const char* finding) {
       TWFlogger::Printf(logChannel,
                         "Driver:%s Compare%s: i=%d,  list[i].id=%X, list[i].subid=%X, list[i].value=%d,    "
@@ -286,17 +299,20 @@ bool TWFdrv::WriteDictionaryList(std::span<const TWFsdoValue> list, bool& restar
   restart = false;
   for (const TWFsdoValue& row : list) {
     if (!WriteObject(row.index, row.subIndex, BytesOf(row.value, row.length))) return false;
-    restart |= *row.text == '1';
+    // The row's text begins with '1' when the device has to restart before the value counts.
+    const bool needsRestart = *row.text == '1';
+    restart |= needsRestart;
   }
   return true;
 }
 
 std::string TWFdrv::DumpObject(const TWFsdoName& row) {
   Bytes data(longestDumpedObject);
-  // Shortens `data` to the bytes that were read.
+  // Shortens `data` to the bytes that were read. The line of an object without any says "Read Error!".
   const auto keep = [&](int length) { data.resize(std::clamp<int>(length, 0, longestDumpedObject)); };
   if (device->busType == busSoftPlc) {
     if (IsLeftOutBehindPlc(row)) return {};
+    // ReadSdo would only read zeros here, so a driver that can reach the objects would do so in ReadObject.
     keep(ReadObject(row.index, row.subIndex, data));
     return PlcDumpLine(row, data);
   }

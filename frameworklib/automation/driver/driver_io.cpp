@@ -26,18 +26,22 @@ void TWFdrv::RenameIo(std::string_view name, std::string_view displayName) {
 
 TWFioList TWFdrv::GetIoList() const {
   using Row = TWFioList::Row;
-  constexpr ACC_FIELD whole{0, ACC_FIELD::imageBits};
+  constexpr ACC_FIELD whole{0, ACC_FIELD::imageBits};  // all bits of a process-data object
   TWFioList list;
   if (device == nullptr) return list;
-  // The process-data object that the next rows lie in, and the bit where the next field begins.
+  // The process-data object in which the next fields lie, and the bit of it where the next field begins.
   bool transmitted = false;
   int number = 1, offset = 0;
-  // The rows of the present group: those that are shown, and all.
+  // A title begins a new group of rows, and `list.groups` is the number of the present group. `shownRows`
+  // counts the group's rows that are in the list. `entry` counts all rows of the group, also bits without a
+  // name, and is 1 for the title. The web page that shows the process data names its cells by group and
+  // `entry`.
   int shownRows = 0, entry = 0;
   const auto add = [&](Row::Kind kind, const std::string& name, ACC_FIELD bits) {
     list.rows.push_back({kind, name, transmitted, number, bits, list.groups, entry});
     list.longestGroup = std::max(list.longestGroup, ++shownRows);
   };
+  // A row is a title, begins a process-data object, is empty, or names the next bits of the object.
   for (const TWFio& row : ioTable_.get()) {
     ++entry;
     if (row.code == TWFio::title) {
@@ -46,11 +50,13 @@ TWFioList TWFdrv::GetIoList() const {
       shownRows = 0;
       add(Row::title, row.name, {0, 0});
     } else if (row.code > TWFio::rxPdo) {
+      // The row begins a process-data object. The codes of the sent objects are above those of the received.
       transmitted = row.code > TWFio::txPdo;
       number = row.code - (transmitted ? TWFio::txPdo : TWFio::rxPdo);
       offset = 0;
       add(Row::pdo, row.name, whole);
-    } else if (row.code != TWFio::end) {
+    } else if (row.code != TWFio::end) {  // `end` stands for an empty row, and more rows can follow
+      // Any other code is the field's number of bits, and is negative for a number with a sign.
       const ACC_FIELD bits{offset, std::abs(row.code), row.code < 0};
       if (!row.name.empty()) add(Row::field, row.name, bits);
       offset += bits.width;
@@ -78,6 +84,7 @@ std::optional<TWFioList::Row> TWFdrv::FindIo(std::string_view name, IoDirection 
 std::uint32_t TWFdrv::GetIoAddress(std::string_view name, IoDirection direction) const {
   const auto row = FindIo(name, direction);
   if (!row) return 0;
+  // In the address a negative size stands for a number with a sign, and process-data objects count from 0.
   const int size = row->bits.isSigned ? -row->bits.width : row->bits.width;
   return ACC_IOADDRESS{row->transmitted, device->line, device->node, row->number - 1, row->bits.offset, size}
       .Packed();
@@ -86,9 +93,9 @@ std::uint32_t TWFdrv::GetIoAddress(std::string_view name, IoDirection direction)
 void TWFdrv::SetIoOption(std::string_view name, std::uint32_t value) {
   if (device == nullptr) return;
   const auto row = FindIo(name, IoDirection::any);
-  // The option of an unknown name goes to the first object.
+  // An unknown name stands for the first object, as the declaration says.
   const int number = row ? row->number : 1;
-  if (number <= ACC_DEV::maxPdos) device->rxPdos[number - 1].option = value;
+  if (number <= ACC_DEV::maxPdos) device->rxPdos[number - 1].reportIntervalMs = value;
 }
 
 void TWFdrv::SetPdoWatch(int number, const ACC_PDOWATCH& watch) {

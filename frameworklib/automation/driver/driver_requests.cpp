@@ -8,7 +8,7 @@
 
 namespace {
 
-/// Stores a value of a request, unless it is `keepValue`.
+/// Stores a value of a request in the axis's word. With `keepValue` the word keeps the value that it has.
 template <class T>
 void StoreUnlessKept(plat::Shared<T>& word, std::int32_t value) {
   if (value != keepValue) word = static_cast<T>(value);
@@ -20,7 +20,8 @@ void StoreUnlessKept(plat::Shared<T>& word, std::int32_t value) {
 
 void TWFdrv::UseAxis(int axis, std::string_view name) {
   axes[axis].name = name;
-  SetDoneEvent(axis, std::make_shared<plat::Event>(plat::Event::Reset::manual, true));
+  // The axis's event is set from the start, because an axis without a request is done.
+  SetDoneEvent(axis, std::make_shared<plat::Event>(plat::Event::Reset::manual, /*initially_set=*/true));
 }
 
 void TWFdrv::ForwardAxis(int axis, const TWFdrvPtr& driver, int itsAxis) {
@@ -40,12 +41,15 @@ TWFaxisRequests& TWFdrv::RequestsOf(int axis) const {
 }
 
 void TWFdrv::EnterCycle() {
-  // The axes come first, so that a wait for them can succeed as soon as IsInCycle is true.
+  // Whoever sees that IsInCycle is true may begin to wait for an axis. That wait would fail if the axis did
+  // not know of the cycle yet. So the axes are told first, and `stage_`, which IsInCycle returns, follows.
   for (TWFaxisRequests& requests : requests_) requests.EnterCycle();
   stage_ = Stage::cycled;
 }
 
 void TWFdrv::LeaveCycle() {
+  // `stage_` changes first, the other way round than in EnterCycle. So the axes know of the cycle for as long
+  // as IsInCycle is true.
   stage_ = Stage::over;
   for (TWFaxisRequests& requests : requests_) requests.LeaveCycle();
 }
@@ -53,6 +57,9 @@ void TWFdrv::LeaveCycle() {
 // Requests
 
 void TWFdrv::Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) {
+  // Ask calls the function below, which stores the values. That also happens when `on` is false, so the end
+  // of a jog can bring a new deceleration with it. But when there is no jog to end, the values stay as they
+  // are.
   RequestsOf(axis).Ask(TWFmotion::jog, on, [&](TWFaxis& values) {
     StoreUnlessKept(values.jogDirection, direction);
     StoreUnlessKept(values.jogSpeed, speed);
@@ -72,7 +79,7 @@ void TWFdrv::Torque(int axis, bool on, int direction, std::int32_t torque, std::
 bool TWFdrv::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                   std::int32_t dec, std::int32_t extra) {
   if (mode == moveStop) {
-    // The caller waits until the axis stands, not for a move.
+    // Nothing is to move. A caller that waits for this request waits until the axis stands.
     Stop(axis);
     RequestsOf(axis).AwaitRest();
     return true;
@@ -85,7 +92,7 @@ bool TWFdrv::Move(int axis, int mode, std::int32_t target, std::int32_t speed, s
     StoreUnlessKept(values.moveDec, dec);
     StoreUnlessKept(values.moveExtra, extra);
   });
-  return true;
+  return true;  // a driver that can refuse a move overrides this function
 }
 
 void TWFdrv::Home(int axis, std::int32_t value1, std::int32_t value2) {
@@ -119,14 +126,19 @@ void TWFdrv::Withdraw(int axis, Ticket ticket) {
   RequestsOf(axis).Withdraw(ticket);
 }
 
-// Questions. These look at the lowest rank first. Otherwise the axis could seem idle while a new move takes
-// the place of a jog: a first look would find no move yet, and a second look no jog any more.
+// Questions
 
 TWFaxisState TWFdrv::GetAxisState(int axis) const {
   if (axes[axis].fault != 0) return axisFault;
+  // The motions are looked at in rising rank (see TWFmotion), from a jog to a homing. Otherwise the axis
+  // could seem idle while a new move takes the place of a jog: a first look would find no move yet, and a
+  // second look no jog any more. The kind TWFmotion::own is left out, because it stands for something else
+  // than a motion of this axis, such as the setting of its encoder.
   const bool jogs = IsRequested(axis, TWFmotion::jog);
   const bool isUnderTorque = IsRequested(axis, TWFmotion::torque);
   const bool moves = IsRequested(axis, TWFmotion::move);
+  // Several motions can be requested at once. A jog, for example, waits until the move before it has ended.
+  // The first of these is then told, even while another one runs: homing, jog, move, torque.
   if (IsRequested(axis, TWFmotion::home)) return axisHoming;
   if (jogs) return axisJogging;
   if (moves) return axisMoving;
@@ -134,6 +146,10 @@ TWFaxisState TWFdrv::GetAxisState(int axis) const {
 }
 
 bool TWFdrv::IsBusy(int axis) const {
+  // The motions are looked at in rising rank (see TWFmotion), from a jog to a homing. Otherwise the axis
+  // could seem idle while a new move takes the place of a jog: a first look would find no move yet, and a
+  // second look no jog any more. The kind TWFmotion::own is left out, because it stands for something else
+  // than a motion of this axis, such as the setting of its encoder.
   constexpr TWFmotion motions[] = {TWFmotion::jog, TWFmotion::torque, TWFmotion::move, TWFmotion::home};
   return std::ranges::any_of(motions, [&](TWFmotion motion) { return IsRequested(axis, motion); });
 }
@@ -162,8 +178,8 @@ bool TWFdrv::TakeOver(int axis, Request& request) const {
   return request.ticket > before;
 }
 
-void TWFdrv::Signal(int axis, Ticket ticket) {
-  RequestsOf(axis).Signal(ticket);
+void TWFdrv::LetWaitersGo(int axis, Ticket ticket) {
+  RequestsOf(axis).LetWaitersGo(ticket);
 }
 
 void TWFdrv::Finish(int axis, Ticket ticket, int code) {

@@ -15,8 +15,8 @@ class IOB204_GATEWAY;
 /// Describes an input or a result of a function block. A block has four input words and four result words of
 /// 64 bits, and each word holds two values of 32 bits.
 struct IOB_FB_VALUE {
-  /// An alert is a result that the gateway reports by itself. It reports all other results, and the inputs,
-  /// only for the monitor.
+  /// An alert is a result that the gateway reports by itself. The gateway reports all other results, and the
+  /// inputs, only while a monitor shows the function block.
   enum Direction : std::uint8_t { input = 0, result = 1, alert = 2 };
 
   const char* name = "";
@@ -24,14 +24,14 @@ struct IOB_FB_VALUE {
   /// The value's place, from 0 to 7: halves 0 and 1 are the lower and the upper half of word 1, halves 2 and
   /// 3 those of word 2, and so on.
   int half = 0;
-  bool isReal = false;  ///< The value is a 32-bit floating-point number.
+  bool isReal = false;  ///< true when the value is a 32-bit floating-point number
 };
 
-/// Describes a parameter of a function block. Parameters are sent when the block is created on the gateway,
-/// and not in the cycle.
+/// Describes a parameter of a function block. The gateway gets a parameter when the block is created there,
+/// and whenever IOB_FB::WriteParameter is called.
 struct IOB_FB_PARAMETER {
   const char* name = "";
-  std::int32_t value = 0;  ///< the value of a new block, or its bits if `isReal`
+  std::int32_t value = 0;  ///< the parameter's value in a new block, or the value's bits if `isReal`
   bool isReal = false;
 };
 
@@ -65,49 +65,58 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
   /// Adds this block to a gateway. A device of that gateway must have been made before, because the first
   /// device creates the link to the gateway.
   void Attach(int gateway, std::string_view name);
-  /// Has the gateway take an input from `source`. This address comes from TWFdrv::GetIoAddress or from
-  /// GetIoAddress of another block.
+  /// Binds the input `name`, so that the gateway itself always sets this input to the process data at
+  /// `source`. This address comes from TWFdrv::GetIoAddress or from GetIoAddress of another block.
   void BindInput(std::string_view name, std::uint32_t source);
   /// Has the gateway copy a result to `destination`, an address from TWFdrv::GetIoAddress.
   void BindOutput(std::uint32_t destination, std::string_view name);
-  /// Returns the address of an input or result, or 0 when there is none of that name. It does not work for
-  /// alerts, which get the address of an input.
+  /// Returns the address of an input or result, by which another block can bind it as an input. Returns 0
+  /// when there is no value of that name. Alerts have no address: the address that is returned for an alert
+  /// is that of the input with the same IOB_FB_VALUE::half, so it is useless.
   [[nodiscard]] std::uint32_t GetIoAddress(std::string_view name) const;
 
-  /// Returns the input, result or parameter of that name, or null when there is none. A parameter that is
-  /// written here reaches the gateway with the next WriteParameter or connect.
+  /// Returns the input, result or parameter of that name, or null when there is none. Whoever writes the
+  /// returned word changes the value. An input without a binding reaches the gateway at the end of the cycle,
+  /// a parameter only with the next WriteParameter or connect.
   [[nodiscard]] Word* Find(std::string_view name);
 
-  // These functions wait for the gateway.
-  /// Sends the present value of a parameter. `index` is its place in the kind's list, from 0.
+  // Each of these functions waits for the gateway's reply. WriteParameter and WriteObject return true when
+  // the gateway has taken the value.
+  /// Sends the present value of a parameter to the gateway. `index` is its place in the kind's list, from 0.
   bool WriteParameter(int index);
-  /// Writes an object of this block on the gateway.
+  /// Writes an object of this block on the gateway. The gateway keeps the block's parameters, the bindings of
+  /// its inputs and its expressions (IOB_FB_COMPUTE) in such objects.
   bool WriteObject(int index, int subIndex, std::uint32_t value);
-  /// Has the gateway report all inputs and results every `period` ms, as the monitor needs them. With 0 it
-  /// reports only alerts again.
+  /// Has the gateway report all inputs and results, for the monitor that shows this block. `period` is the
+  /// shortest time between two reports, in ms. When `period` is 0, the gateway goes back to reporting nothing
+  /// but alerts.
   void SetOutputMode(int period);
 
-  /// One line of the monitor.
+  /// One line of the monitor that shows this block: a value with its name.
   struct Shown {
     std::string name;
     std::int32_t value = 0;
-    bool isReal = false;  ///< `value` holds the bits of a floating-point number.
+    bool isReal = false;  ///< true when `value` holds the bits of a floating-point number
   };
-  /// What the monitor shows, in its order: inputs and results, figures computed from them, and parameters.
+  /// All that the monitor shows of this block, in the monitor's order: inputs and results, figures computed
+  /// from them, and parameters.
   struct Display {
     std::vector<Shown> values, computed, parameters;
   };
-  /// Returns what the monitor is to show now.
+  /// Returns the present values of this block, as its monitor shows them.
   [[nodiscard]] virtual Display UpdateDisplay() const;
 
-  // These functions are called by the gateway's link.
-  /// Creates this block on the gateway, with its parameters and bindings. Returns false when the block could
-  /// not be created or its values will not be reported.
+  // These functions are called by IOB204_GATEWAY, the link to the gateway.
+  /// Creates this block on the gateway, with its parameters and bindings, and enters its inputs and results
+  /// in the gateway's list of what it can report. Returns false when the block or one of these entries could
+  /// not be made.
   [[nodiscard]] virtual bool Download(IOB204_GATEWAY& gateway);
-  /// Adds the input words that have changed to the next process data. Called by the cycle thread.
+  /// Adds the input words that have changed to the process data that the gateway gets next. Called by the
+  /// cycle thread.
   void TransmitInputs(IOB204_GATEWAY& gateway);
-  /// Takes the value of a word, from 1 to 4, that the gateway has reported. In an input word only the bound
-  /// halves are taken, because the driver writes the others. Called by the gateway's thread.
+  /// Takes over the value of an input or result word that the gateway has reported. `slot` is the word's
+  /// number, from 1 to 4. Of an input word only the halves with a binding are taken over, because the driver
+  /// writes the others. Called by the gateway's thread.
   void TakeWord(IOB_FB_VALUE::Direction direction, int slot, std::uint64_t value);
 
   [[nodiscard]] const std::string& Name() const { return name_; }
@@ -116,9 +125,11 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
  protected:
   explicit IOB_FB(const IOB_FB_KIND& kind);
 
-  /// Numbers of words, and of halves of words, in the inputs and in the results.
+  /// The inputs consist of this many words. Each word has two halves, and each half is one value of 32 bits.
+  /// The results have the same numbers of words and halves.
   static constexpr int words = 4, halves = 2 * words;
 
+  /// The present inputs and results, each at its place IOB_FB_VALUE::half. Alerts are among the results.
   std::array<Word, halves> inputs_{}, results_{};
   static constexpr std::size_t maxParameters = 15;
   std::array<Word, maxParameters> parameters_{};
@@ -129,20 +140,26 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
     int half = 0;
     std::uint32_t address = 0;
   };
-  /// Returns the place of one of this block's halves among the halves of all blocks, as mapping words count
-  /// it.
+  /// Returns the number under which the gateway knows this block's input or result at `half`. The first
+  /// block's inputs have the numbers 0 to 7, the second block's 8 to 15, and so on. The results are numbered
+  /// in the same way.
   [[nodiscard]] std::uint32_t ImageIndex(int half) const;
-  /// Returns the number of the result word that has the alerts, or 0 for a kind without alerts.
-  [[nodiscard]] int AlertSlot() const;
+  /// Returns the number of the result word that holds the alerts, from 1, or 0 for a kind of block without
+  /// alerts.
+  [[nodiscard]] int AlertWord() const;
 
   const IOB_FB_KIND& kind_;
   std::string name_;
   plat::Shared<int> number_ = 0;  ///< the block's number on the gateway, from 1
   std::weak_ptr<IOB204_GATEWAY> gateway_;
   std::vector<Binding> inputBindings_, outputBindings_;
-  std::array<bool, halves> isBound_{};           ///< tells which inputs have a binding
-  std::array<std::uint64_t, words> lastSent_{};  ///< The input words that the gateway has. Cycle thread.
-  plat::Shared<int> mappedInputs_ = 0, mappedResults_ = 0;  ///< what IOB204_GATEWAY::MapIn has returned
+  std::array<bool, halves> isBound_{};  ///< tells which inputs have a binding
+  /// The input words as they were last sent to the gateway. Only the cycle thread uses them, and Download,
+  /// which runs before the cycle.
+  std::array<std::uint64_t, words> lastSent_{};
+  /// The indexes under which the gateway reports this block's inputs and results. IOB204_GATEWAY::MapIn has
+  /// returned them.
+  plat::Shared<int> mappedInputs_ = 0, mappedResults_ = 0;
 };
 
 /// Gives one of six values as its result. The input "index" tells which.
@@ -162,11 +179,12 @@ class IOB_FB_PID : public IOB_FB {
  public:
   IOB_FB_PID();
 
-  /// Sets the input "set_point". The parameter "setp_is_int" tells whether the gateway takes it as a whole
-  /// number.
+  /// Sets the input "set_point". The parameter "setp_is_int" tells whether the gateway takes the set point as
+  /// a whole number.
   void SetSetPoint(double value);
-  /// Also computes the sum of the controller's four shares, the scaled input value and the scaled
-  /// feed-forward.
+  /// Returns the present values, and three computed figures: the sum of the controller's four shares
+  /// (proportional, integral, derivative and feed-forward), the scaled input "value" and the scaled input
+  /// "ffwd".
   [[nodiscard]] Display UpdateDisplay() const override;
 };
 
@@ -177,7 +195,8 @@ class IOB_FB_COMPUTE : public IOB_FB {
   IOB_FB_COMPUTE();
 
   /// Adds expressions, each of which ends in ';' and needs an operator. An 'f' makes the operand in which it
-  /// stands, and all later ones of the expression, floating-point numbers.
+  /// stands, and all later ones of the expression, floating-point numbers. For example, "r1=v1f*p1;" takes v1
+  /// and p1 as floating-point numbers, but not r1.
   void AddExpressions(std::string_view text);
   [[nodiscard]] bool Download(IOB204_GATEWAY& gateway) override;
 

@@ -45,7 +45,8 @@ struct ErrorText {
   unsigned flags = 0;
 };
 
-// In a text, $2 and $3 stand for the error's second and third sub-code.
+// In a text, $2 and $3 stand for the error's second and third sub-code. The sub-codes of accGatewayNoDevices
+// count the CAN lines from 1, but its texts count them from 0.
 constexpr ErrorText errorTexts[] = {
     {accGatewayConnectFailed, 0, "<CPU connection failed>", errorNeedsRestart},
     {accGatewayCommandFailed, 0, "<CPU command failed>|<Can't get detailed error info>", errorNeedsRestart},
@@ -73,7 +74,7 @@ constexpr ErrorText errorTexts[] = {
   return result;
 }
 
-/// Returns a request for an object, without its length and data.
+/// Returns a request to read or write an object. The caller adds the length and the data.
 [[nodiscard]] IOB_SDO RequestFor(int line, int node, int index, int subIndex) {
   IOB_SDO object;
   object.line = static_cast<std::uint8_t>(line);
@@ -86,6 +87,8 @@ constexpr ErrorText errorTexts[] = {
 }  // namespace
 
 void IOB_LogTransfer(int channel, IOB_STEP step, const plat::TransferResult& result) {
+  // A read that timed out is logged in words, and any other failure by its error number. A transfer that
+  // failed because the connection was closed has no error number, so nothing is logged for it.
   const bool timedOut = result.kind == plat::Transfer::timed_out;
   if (timedOut && step == IOB_STEP::read) {
     TWFlogger::Printf(channel, "Read timeout");
@@ -95,6 +98,8 @@ void IOB_LogTransfer(int channel, IOB_STEP step, const plat::TransferResult& res
 }
 
 std::optional<plat::Endpoint> IOB_Endpoint(int gateway, int port) {
+  // Gateway n has the address 2.1.1.n in the machine's network. The computer's settings can put another
+  // network and other ports in place of these, for example those of simulated gateways.
   return plat::Endpoint::parse(plat::host_address("2.1.1." + std::to_string(gateway)), plat::host_port(port));
 }
 
@@ -115,7 +120,8 @@ void IOB204_GATEWAY::RegisterErrorTexts() const {
   for (const ErrorText& error : errorTexts) {
     ERR_Register2(error.code, number_, error.sub2, title + error.text, error.flags);
   }
-  // The texts for the two CAN lines differ in the third sub-code, for which `errorTexts` has no column.
+  // The texts for the two CAN lines differ in the third sub-code, for which `errorTexts` has no column. This
+  // sub-code counts the lines from 1.
   ERR_Register3(accGatewayLost, number_, iobLostLine, 1, title + "<Connection lost>|<CAN:0 error>",
                 errorNeedsNewRun);
   ERR_Register3(accGatewayLost, number_, iobLostLine, 2, title + "<Connection lost>|<CAN:1 error>",
@@ -149,11 +155,14 @@ IOB204_GATEWAY::Answering IOB204_GATEWAY::Connect() {
   const std::int64_t deadline = plat::ticks_ms() + applicationStartMs;
   bool isApplicationRunning = commands->connect(*commandEnd, connectMs) == 0;
   while (!isApplicationRunning && plat::ticks_ms() < deadline) {
-    if (TheBus.stopRequest.wait(refusedPauseMs)) return Answering::nothing;
+    if (TheBus.stopRequest.wait(refusedPauseMs)) return Answering::nothing;  // the program is about to end
     isApplicationRunning = commands->connect(*commandEnd, connectMs) == 0;
   }
 
   auto processData = std::make_unique<plat::TcpSocket>();
+  // The bootloader serves only the port for process data. So when only this port accepts a connection, the
+  // gateway is in its bootloader. `connectError_` is kept for ReachApplication, which reports it when all
+  // attempts have failed.
   connectError_ = processData->connect(*processDataEnd, connectMs);
   if (connectError_ != 0) return Answering::nothing;
   if (!isApplicationRunning) {
@@ -167,18 +176,19 @@ IOB204_GATEWAY::Answering IOB204_GATEWAY::Connect() {
   commands->set_receive_timeout(startUpTimeoutMs);
   processData_ = std::move(processData);
   pdosOut_.clear();
-  ending_ = false;
+  ending_ = false;  // from now on a broken connection is an error
   {
     const std::scoped_lock lock(commandMutex_);
     commands_ = std::move(commands);
-    owedBytes_ = 0;
-    isStarting_ = true;
+    owedBytes_ = 0;      // no reply is outstanding on the new connection
+    isStarting_ = true;  // until StartThreads a missing reply ends the connection
   }
   TWFlogger::Printf(logChannel_, "Connected to userproc");
   return Answering::application;
 }
 
 bool IOB204_GATEWAY::StartThreads() {
+  // Initialize has made the connection. It is missing only when the gateway was disconnected since then.
   if (processData_ == nullptr) {
     Fail(failed);
     return false;
@@ -192,7 +202,8 @@ bool IOB204_GATEWAY::StartThreads() {
     isStarting_ = false;
   }
   callbackThread_ = plat::Thread("gateway", plat::Priority::time_critical, [this] { CallbackThread(); });
-  // With one of these options the program sends no heartbeats, and the gateway may be silent for any time.
+  // With one of these options the program sends no heartbeats. The gateway may then be silent for any time,
+  // because only the thread for the heartbeats limits the wait for its data.
   if (TheApp->commandLine.Contains("-no_watchdog") || TheApp->commandLine.Contains("-no_heartbeat")) {
     return true;
   }
@@ -202,7 +213,8 @@ bool IOB204_GATEWAY::StartThreads() {
 }
 
 void IOB204_GATEWAY::SetOperational() {
-  // Only nodes on these two lines have been configured.
+  // A device's address may also name line 3 (see IOB_ADDRESS). But the program configures only the nodes on
+  // the lines 0 and 1, so a gateway without such nodes has nothing to start.
   const bool hasDevicesOnLines0Or1 = (lineMask_ & 3) != 0;
   if (hasDevicesOnLines0Or1) Command(IOB_BLOCK(IOB_LCAN_OPERATIONAL));
 }
@@ -218,23 +230,24 @@ void IOB204_GATEWAY::StopHeartbeat() {
   if (heartbeatThread_.joinable()) heartbeatThread_.join();
 }
 
-/// Also called when a start has failed, so that some or all of the threads may be missing.
+/// This function is also called when a start has failed, so some or all of the threads may be missing.
 void IOB204_GATEWAY::Disconnect(Parting parting) {
   StopHeartbeat();
   {
     const std::scoped_lock lock(commandMutex_);
-    if (commands_ == nullptr) return;
+    if (commands_ == nullptr) return;  // neither of the two connections is open
     // A start allows each command 10 s, which is too long for a disconnect.
     commands_->set_send_timeout(commandTimeoutMs);
     commands_->set_receive_timeout(commandTimeoutMs);
   }
+  // This command tells the gateway that the program is about to disconnect.
   if (parting == Parting::withStop) Command(IOB_BLOCK(IOB_STOP_CONNECTION, iobStopConnection));
   TWFlogger::Printf(logChannel_, "Disconnect");
   {
     const std::scoped_lock lock(commandMutex_);
     commands_ = nullptr;
   }
-  // This also ends the callback thread's wait for data.
+  // Closing the connection also ends the callback thread's wait for data.
   processData_->close();
   if (callbackThread_.joinable()) callbackThread_.join();
   processData_ = nullptr;
@@ -244,6 +257,8 @@ void IOB204_GATEWAY::HeartbeatThread() {
   constexpr int periodMs = 250;
   constexpr std::int64_t lateMs = 500;  // A longer time between two heartbeats is logged.
   TWFlogger::Printf(logChannel_, "Heartbeat Thread Started");
+  // Sends a heartbeat with the given numbers: iobWatchdogOn, or iobWatchdogOff in the last heartbeat. Only
+  // the gateway's firmware knows what each number means.
   const auto send = [this](const IOB_WORDS<3>& times) {
     const std::scoped_lock lock(commandMutex_);
     return SendBlock(IOB_BLOCK(IOB_ETH_WATCHDOG, times)).kind == plat::Transfer::data;
@@ -253,11 +268,13 @@ void IOB204_GATEWAY::HeartbeatThread() {
     const std::int64_t begin = plat::ticks_ms();
     if (!send(iobWatchdogOn)) {
       TWFlogger::Printf(logChannel_, "Master Heartbeat Write failed!");
+      // While the program disconnects, a failed heartbeat is no error.
       if (!ending_) SetError(accGatewayLost, iobLostWriting);
       return;
     }
-    // From now on the gateway has to send heartbeats of its own. When nothing arrives for 750 ms, the
-    // callback thread reports the gateway as lost.
+    // From now on the gateway has to send heartbeats of its own, over the process-data connection. When
+    // nothing arrives there for 750 ms, the callback thread reports the gateway as lost. The time-out is
+    // needed after the first heartbeat, and setting it again does no harm.
     processData_->set_receive_timeout(processDataTimeoutMs);
     stopping = stopHeartbeat_.wait(periodMs);
     if (const std::int64_t took = plat::ticks_ms() - begin; took > lateMs) {
@@ -277,7 +294,7 @@ bool IOB204_GATEWAY::Command(const IOB_BLOCK& block) {
 
 bool IOB204_GATEWAY::Command(const IOB_BLOCK& block, IOB_REPLY& reply) {
   const char* const name = iobCommandNames[block.code];
-  const bool isQuiet = *name == '#';
+  const bool isQuiet = *name == '#';  // marks a command that is not logged when it is sent
   if (logLevel > 2 && !isQuiet) TWFlogger::Printf(logChannel_, "%s", name);
 
   if (const auto failure = Exchange(block, reply)) {
@@ -296,8 +313,9 @@ bool IOB204_GATEWAY::Command(const IOB_BLOCK& block, IOB_REPLY& reply) {
   } else {
     TWFlogger::Printf(logChannel_, "%s error!", name);
   }
-  // CheckError itself sends these two commands, so their failure must not call it again. And after
-  // IOB_STOP_CONNECTION the program leaves the gateway, so it no longer matters what is wrong there.
+  // CheckError itself asks for the lines' status and the error details. So it is not called when one of these
+  // two questions fails. And after IOB_STOP_CONNECTION the program leaves the gateway, so it no longer
+  // matters what is wrong there.
   const bool asksForErrors = block.code == IOB_LCAN_GET_STATUS || block.code == IOB_LCAN_GET_ERROR_DETAILS;
   if (!asksForErrors && block.code != IOB_STOP_CONNECTION) CheckError();
   return false;
@@ -314,13 +332,17 @@ std::optional<IOB204_GATEWAY::Failure> IOB204_GATEWAY::Exchange(const IOB_BLOCK&
     return Failure{IOB_STEP::write, sent};
   }
 
-  // The gateway replies in the order of the commands. When the program has not waited for an earlier reply to
-  // the end, the rest of that reply comes first. It is received into `reply` too, and then overwritten.
-  const std::span own = std::as_writable_bytes(std::span(&reply, 1));
-  owedBytes_ += own.size();
+  // The gateway replies in the order of the commands. When an earlier reply did not come in time, its missing
+  // bytes come first. `owedBytes_` counts all bytes that are still to come, and `earlier` only those of
+  // earlier replies.
+  const std::span replyBytes = std::as_writable_bytes(std::span(&reply, 1));
+  owedBytes_ += replyBytes.size();
   while (owedBytes_ > 0) {
-    const std::size_t earlier = owedBytes_ > own.size() ? owedBytes_ - own.size() : 0;
-    const auto rest = earlier > 0 ? own.first(std::min(earlier, own.size())) : own.last(owedBytes_);
+    const std::size_t earlier = owedBytes_ > replyBytes.size() ? owedBytes_ - replyBytes.size() : 0;
+    // `rest` is the part of `reply` that takes the next bytes. Bytes of earlier replies go to the beginning,
+    // and are overwritten later. Those of this reply go behind its bytes that have already come.
+    const auto rest =
+        earlier > 0 ? replyBytes.first(std::min(earlier, replyBytes.size())) : replyBytes.last(owedBytes_);
     const plat::TransferResult received = commands_->receive(rest);
     if (received.kind != plat::Transfer::data) {
       // A start has many commands, and with a gateway that stalls each of them would wait for 10 s. Once the
@@ -334,10 +356,9 @@ std::optional<IOB204_GATEWAY::Failure> IOB204_GATEWAY::Exchange(const IOB_BLOCK&
 }
 
 void IOB204_GATEWAY::CheckError() {
-  // Bits in the second level of the error details.
+  // The gateway describes what is wrong on a line in three levels. These are bits of the second level.
   constexpr std::uint32_t noDevices = 0x4, nodeNotReady = 0x400;
   IOB_REPLY reply;
-  // A sub-code that names a line counts from 1 here, and from 0 where a node's number follows.
   if (!Command(IOB_BLOCK(IOB_LCAN_GET_STATUS), reply)) return SetError(accGatewayCommandFailed);
   const auto lines = reply.As<IOB_STATUS>().lines;
   const auto failed =
@@ -345,6 +366,8 @@ void IOB204_GATEWAY::CheckError() {
   // No line has failed, so the gateway has no more to tell about the refused command.
   if (failed == lines.end()) return;
 
+  // Errors that concern a whole line get the line's number counted from 1, so `line + 1`. The error of a node
+  // gets it counted from 0, because the error's text shows this number.
   const int line = static_cast<int>(failed - lines.begin());
   if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) {
     return SetError(accGatewayCommandFailed, line + 1);
@@ -354,7 +377,7 @@ void IOB204_GATEWAY::CheckError() {
   if ((details.level[1] & nodeNotReady) != 0) {
     return SetError(accGatewayNodeNotReady, line, details.node, NodeText(line, details.node));
   }
-  SetError(accGatewayUnknown);
+  SetError(accGatewayUnknown);  // The line has failed in another way.
 }
 
 std::string IOB204_GATEWAY::NodeText(int line, int node) const {
@@ -370,10 +393,11 @@ int IOB204_GATEWAY::ReadSdo(int line, int node, int index, int subIndex, std::sp
   IOB_SDO object = RequestFor(line, node, index, subIndex);
   IOB_REPLY reply;
   object.length = static_cast<std::uint8_t>(std::min(buffer.size(), reply.data.size()));
+  // The reply's `value` is the number of bytes read.
   if (!Command(IOB_BLOCK(IOB_READ_SDO, object), reply) || reply.value > reply.data.size()) return 0;
 
   const std::size_t length = std::min<std::size_t>(reply.value, buffer.size());
-  // What the object does not fill of the buffer becomes 0.
+  // The object's bytes are copied to the buffer, and the rest of the buffer becomes 0.
   std::ranges::fill(std::ranges::copy_n(reply.data.begin(), length, buffer.begin()).out, buffer.end(), 0);
   return static_cast<int>(length);
 }
@@ -393,7 +417,8 @@ int IOB204_GATEWAY::MapIn(int line, int node, InputKind kind, int pdo, Reports r
   int index = 0;
   {
     const std::scoped_lock lock(inputsMutex_);
-    // The list outlives a connection. So an input that was mapped before gets its former index again.
+    // The list outlives a connection. So an input that was mapped before gets its former index again. If
+    // UpdateMapIn has changed its `pdo` meanwhile, it gets a new index.
     const auto known = std::ranges::find(inputs_, wanted);
     if (known == inputs_.end() && inputs_.size() == maxInputs) return 0;
     index = static_cast<int>(known - inputs_.begin()) + 1;
@@ -421,12 +446,14 @@ bool IOB204_GATEWAY::ConfigureInput(int index, const MappedInput& input, Reports
   request.node = input.node;
   request.pdo = input.pdo == allPdos ? iobAllPdos : input.pdo;
   request.kind = input.kind;
+  // `option` is the shortest time between two reports, in ms.
   request.option = static_cast<std::uint16_t>(reports.interval);
   return Command(IOB_BLOCK(IOB_CONF_MAPPED_IN, request));
 }
 
 bool IOB204_GATEWAY::MapPdoToPdo(std::uint32_t source, std::uint32_t destination) {
-  // The two numbers before the words are the same in each such command.
+  // This command always begins with the numbers 1 and 0, whose meaning only the gateway's firmware knows. The
+  // two mapping words follow.
   return Command(IOB_BLOCK(IOB_PDO_TO_PDO_MAP, std::array<std::uint32_t, 4>{1, 0, source, destination}));
 }
 

@@ -25,13 +25,15 @@ constexpr int answerMs = 15'000;  ///< the longest wait for the bootloader's ans
 /// The time that the updated board gets to restart.
 constexpr int restartMs = 10'000;
 
-/// The bootloader sends each block back. In the last one this mark stands in place of the number of lines.
+/// The bootloader sends each block back. When it sends the last block back, this mark stands in place of the
+/// number of lines.
 constexpr char lastBlockMark = '\xFE';
 
-/// What follows the code in the two blocks that open and close a transfer.
+/// What follows the code in the two blocks that open and close a transfer. `line`, `node` and `threeForNode`
+/// are 0 unless the firmware is for a node. Only the bootloader knows what the 3 means.
 struct Request {
   std::uint32_t number = 0;  ///< to open: the number of lines; to close: the checksum
-  std::uint8_t line = 0, node = 0, always3 = 0, spare = 0;
+  std::uint8_t line = 0, node = 0, threeForNode = 0, spare = 0;
 };
 
 /// Returns how many lines to put into each block, so that fewer lines are left for the last block. The
@@ -44,7 +46,7 @@ struct Request {
   return 0;
 }
 
-/// Returns true for the S-records that may end a package.
+/// Returns true when the line is one of the S-records that may end a package.
 [[nodiscard]] bool IsEndRecord(std::string_view line) {
   return line.starts_with("S7") || line.starts_with("S8");
 }
@@ -70,6 +72,7 @@ std::optional<IOB204_FIRMWARE> IOB204_FIRMWARE::Load(const std::string& path, in
   if (!read) return std::nullopt;
   const std::vector<std::string>& lines = *read;
 
+  // Lines that are no records may follow the last record. They are sent with the rest.
   std::string_view lastRecord;
   for (const std::string& line : lines) {
     if (line.starts_with('S')) lastRecord = line;
@@ -78,15 +81,19 @@ std::optional<IOB204_FIRMWARE> IOB204_FIRMWARE::Load(const std::string& path, in
 
   IOB204_FIRMWARE firmware;
   firmware.lineCount_ = static_cast<int>(lines.size());
-  const int size = LinesPerBlock(firmware.lineCount_);
-  // Where no block size leaves a rest, the first block gets one line less, so that the last block is not
-  // full.
-  int room = size != 0 ? size : mostLines - 1;
-  for (auto line = lines.begin(); line != lines.end(); room = size != 0 ? size : mostLines) {
+  const int linesPerBlock = LinesPerBlock(firmware.lineCount_);
+  // The bootloader needs a last block that is not full. When no number of lines per block gives one,
+  // `linesPerBlock` is 0, and the package has a multiple of 10 lines. The first block then gets 9 lines and
+  // each later one 10, which leaves 1 line for the last. `room` is the number of lines that fit into the next
+  // block.
+  int room = linesPerBlock != 0 ? linesPerBlock : mostLines - 1;
+  for (auto line = lines.begin(); line != lines.end();
+       room = linesPerBlock != 0 ? linesPerBlock : mostLines) {
     const auto count = std::min<std::ptrdiff_t>(room, lines.end() - line);
     std::string block(1, static_cast<char>(count));
     for (const auto end = line + count; line != end; ++line) block += *line + "\r\n";
     if (block.size() > longestBlock) return refuse("its lines are too long for a block");
+    // The checksum takes each byte as a signed number.
     for (const char byte : block)
       firmware.checksum_ += static_cast<std::uint32_t>(static_cast<signed char>(byte));
     firmware.blocks_.push_back(std::move(block));
@@ -98,7 +105,8 @@ bool IOB204_GATEWAY::PrepareFirmwareUpdate() {
   constexpr int boardRestartMs = 15'000;
   IOB_REPLY reply;
   Command(IOB_BLOCK(IOB_RESET_BOARD, iobResetBoard), reply);
-  // The gateway may restart before it replies, so a missing reply is no failure. Only a refusal is one.
+  // The gateway may restart before it replies, so a missing reply is no failure. `reply.result` then stays 0.
+  // Only a refusal is a failure.
   if (reply.result != 0) return false;
   Disconnect(Parting::withoutStop);
   return !TheBus.stopRequest.wait(boardRestartMs);
@@ -117,6 +125,7 @@ ACC_DEV::Update IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB
     plat::TcpSocket socket;
     TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: connect");
     if (const int error = socket.connect(*bootloader, connectMs); error != 0) {
+      // The second sub-code of this error is the error number of the connection.
       SetError(accGatewayConnectFailed, error);
       return ACC_DEV::Update::failed;
     }
@@ -134,7 +143,8 @@ ACC_DEV::Update IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB
     TWFauto_SetProgressText(fmt::format("{} update failed! Restarting...", label));
     TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: failed!");
     // The board still has its old firmware only when the first attempt was refused. Before a refusal of the
-    // second attempt, the first one may have sent a part of the firmware.
+    // second attempt, the first one may have sent a part of the firmware. `attempt` is now the number of
+    // attempts that were made.
     const bool isUntouched = transfer == Transfer::refused && attempt == 1;
     return isUntouched ? ACC_DEV::Update::refused : ACC_DEV::Update::failed;
   }
@@ -168,7 +178,7 @@ IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, s
   if (target == Target::node) {
     request.line = static_cast<std::uint8_t>(line);
     request.node = static_cast<std::uint8_t>(node);
-    request.always3 = 3;
+    request.threeForNode = 3;
   }
   TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: write");
   if (!sendBlock(static_cast<std::uint32_t>(target), request)) return Transfer::again;
@@ -183,8 +193,10 @@ IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, s
     // The bootloader sends each block back, so that an error on the way is noticed.
     std::string echo(block.size(), '\0');
     if (!ReceiveAnswer(socket, std::as_writable_bytes(std::span(echo)), logChannel_)) return Transfer::failed;
+    // The first byte of a block is the number of its lines.
     sent += block.front();
     TWFauto_SetProgressText(fmt::format("Updating {}... {}%", label, sent * 100 / firmware.LineCount()));
+    // The bootloader marks the last block when it sends that block back.
     std::string expected = block;
     if (sent == firmware.LineCount()) expected.front() = lastBlockMark;
     if (echo != expected) return Transfer::failed;

@@ -34,8 +34,9 @@ constexpr int developmentVersion = 9999;
   return version;
 }
 
-/// Returns the text by which ACC_BUS::installedFirmware notes that a gateway has refused a package. The note
-/// outlives the link to the gateway, so it names the gateway by its number.
+/// Returns the text that stands for a gateway and a firmware package in ACC_BUS::installedFirmware. In spite
+/// of its name, that list also holds packages that a board has refused, so that a working board does not get
+/// them again. The text outlives the link to the gateway, so it names the gateway by its number.
 [[nodiscard]] std::string Installation(int gateway, const std::string& path) {
   return fmt::format("gateway {} {}", gateway, path);
 }
@@ -49,13 +50,13 @@ constexpr int developmentVersion = 9999;
       return 250;
     case 4:
       return 1000;
-    default:
+    default:  // the code 3, and any unknown code
       return 500;
   }
 }
 
-/// Returns the board code that the gateway gets for a device. When the driver gives no code, the node is a
-/// plain one, and the code tells which process-data objects it sends.
+/// Returns the board code that the gateway gets for a device. When the driver gives no code, the gateway
+/// takes the node for a plain CANopen node, and the code tells which process-data objects this node sends.
 [[nodiscard]] std::array<std::uint8_t, 8> BoardCode(const ACC_DEV& device) {
   constexpr std::uint8_t plainNode = 14, unused = 0x80, used = 0x88;
   if (device.boardCode) return *device.boardCode;
@@ -82,8 +83,11 @@ constexpr GeneralStatus generalStatus[] = {
 
 IOB204_GATEWAY::Result IOB204_GATEWAY::Initialize() {
   NoteNodeNames();
+  // ReachApplication and InitDevice report their failures themselves. Fail reports those of the other steps.
   if (const Result result = ReachApplication(); result != ready) return result;
   if (!ConfigureLines()) return Fail(failed);
+  // The scan fails only after an attempt to give a silent node new firmware. All buses then have to connect
+  // again.
   if (!ScanNetwork()) return restart;
   if (!ConfigureNodes()) return Fail(failed);
   for (const ACC_DEVptr& device : Devices()) {
@@ -95,7 +99,8 @@ IOB204_GATEWAY::Result IOB204_GATEWAY::Initialize() {
   TWFlogger::Printf(logChannel_, "IOB_CONF_MAPPED_IN: %d entries", static_cast<int>(inputs_.size()));
   // This sends the outputs that InitDevice has added.
   FlushPdos();
-  // A short pause follows the outputs. A stop request ends it, and with it the start.
+  // The nodes start only after Initialize has returned. So the gateway has at least these 250 ms to take
+  // the nodes' first outputs. The start fails when the program is to end meanwhile.
   constexpr int pauseMs = 250;
   return TheBus.stopRequest.wait(pauseMs) ? failed : ready;
 }
@@ -115,6 +120,9 @@ void IOB204_GATEWAY::NoteNodeNames() {
 }
 
 std::vector<ACC_DEVptr> IOB204_GATEWAY::Devices() const {
+  // The gateway has only the CAN lines 0 and 1. The form of an address also allows "can3:" for a line 3, but
+  // no driver has such an address now. A device with that line is left out here, so the program does not set
+  // it up.
   std::vector<ACC_DEVptr> devices = TheBus.ActiveDevices(busGateway);
   std::erase_if(devices,
                 [&](const ACC_DEVptr& device) { return device->gateway != number_ || device->line > 1; });
@@ -146,19 +154,26 @@ IOB204_GATEWAY::Result IOB204_GATEWAY::ReachApplication() {
       if (!update) update = FindUpdate("CAN", Target::can, CanVersion(versions.can));
       if (!update) return ready;
     } else {
+      // Only the bootloader has answered. So the gateway's processor gets the newest firmware, whatever
+      // version it has now.
       update = FindUpdate("CPU(BL)", Target::cpu, std::nullopt);
       if (!update) return Fail(unreachable);
     }
 
     if (++updates > maxUpdates) return Fail(unreachable);
+    // A failed update is not handled here, because the next turn of the loop finds out anew what the gateway
+    // needs.
     const bool isBootloaderReady = answering == Answering::bootloader || PrepareFirmwareUpdate();
     if (isBootloaderReady && UpdateFirmware(name_ + " " + update->part, update->firmware, update->target) ==
                                  ACC_DEV::Update::refused) {
       TWFlogger::Printf(logChannel_, "%s refuses %s and keeps its firmware", name_.c_str(),
                         update->path.c_str());
-      // Because of this note FindUpdate does not return the package again.
+      // `installedFirmware` also holds refused packages. FindUpdate does not return them again, unless only
+      // the bootloader works.
       TheBus.installedFirmware.insert(Installation(number_, update->path));
     }
+    // The next turn of the loop makes new connections. The old ones are still open when the gateway has
+    // refused to restart for the update, so they are closed here.
     Disconnect(Parting::withoutStop);
     // After an update the gateway gets all its attempts again. One more is added, because the loop takes one
     // away.
@@ -174,9 +189,10 @@ std::optional<IOB204_GATEWAY::Update> IOB204_GATEWAY::FindUpdate(const char* par
   std::string path;
   const int newest =
       TheApp->FindUpdatePackage(target == Target::cpu ? cpuPackage : canPackage, accFirmwareExtension, &path);
+  // Without a package `newest` is 0. A package of any other version counts as an update, even an older one.
   if (newest == 0 || newest == version) return std::nullopt;
-  // A package that the gateway has refused is not sent again. But when only the bootloader works, the gateway
-  // needs the package all the same.
+  // A package that this gateway has refused stands in `installedFirmware`, and is not sent again. But when
+  // `version` is missing, only the bootloader works, and the gateway needs the package all the same.
   if (version && TheBus.installedFirmware.contains(Installation(number_, path))) return std::nullopt;
   auto firmware = IOB204_FIRMWARE::Load(path, logChannel_);
   if (!firmware) return std::nullopt;
@@ -210,6 +226,7 @@ bool IOB204_GATEWAY::ScanLine(int line) {
   const std::vector<int>& expected = TheBus.GatewayNodes(number_, line);
   if (expected.empty() || (lineMask_ >> line & 1) == 0) return true;
 
+  // The scan only needs to know whether a node answers, not what the answer is.
   std::array<std::uint8_t, 17> answer;
   const auto answers = [&](int node, int object, std::size_t length) {
     return ReadSdo(line, node, object, 0, std::span(answer).first(length)) != 0;
@@ -221,6 +238,8 @@ bool IOB204_GATEWAY::ScanLine(int line) {
       TWFlogger::Printf(logChannel_, "     >------ IOB204:%d", line);
       continue;
     }
+    // A node is skipped when no driver has made a device for it. A device that is not `online` is skipped
+    // too, because it takes no part in the buses.
     ACC_DEV* const device = TheBus.GatewayNode(number_, line, node);
     if (device == nullptr || !device->online) continue;
     const bool isThere = answers(node, deviceType, 4);
@@ -229,7 +248,9 @@ bool IOB204_GATEWAY::ScanLine(int line) {
     // `recovery` is set when the operator has asked to bring the firmware of silent nodes back.
     if (!isThere && TheBus.recovery && Recover(*device)) return false;
   }
-  // Node 1 is asked on every line, even when it is not expected there. Nothing uses its answers.
+  // Node 1 is asked on each scanned line, even when the machine has no such node there. Nothing uses its
+  // answers. But when the gateway refuses the question, ReadSdo also looks for a failure of the lines, and
+  // reports it.
   if (answers(1, deviceType, 4)) answers(1, deviceName, answer.size());
   return true;
 }
@@ -240,8 +261,10 @@ bool IOB204_GATEWAY::Recover(ACC_DEV& device) {
     TWFauto_SetProgressText("Recovery option not available for this device!");
     return false;
   }
-  // This result means that the update could not begin.
+  // InstallFirmware returns initReady when the update could not begin.
   if (device.InstallFirmware(path) == initReady) return false;
+  // The buses were disconnected for the update. So they are asked to connect again, even when the update has
+  // failed.
   device.RequestRestart();
   TheBus.recovery = false;  // One request of the operator recovers one node.
   return true;
@@ -256,7 +279,8 @@ bool IOB204_GATEWAY::ConfigureNodes() {
 }
 
 bool IOB204_GATEWAY::ConfigureNode(const ACC_DEV& device) {
-  // Only the gateway's firmware knows what the single values mean.
+  // The heartbeat settings that the gateway gets for a node. Only the gateway's firmware knows what each of
+  // them means.
   constexpr std::array<std::uint16_t, 4> heartbeatTimes = {500, 1000, 500, 1000};
   constexpr std::uint8_t heartbeatMode = 127;
   const bool guarding = (device.nodeOptions & ACC_DEV::nodeGuarding) != 0;
@@ -266,7 +290,7 @@ bool IOB204_GATEWAY::ConfigureNode(const ACC_DEV& device) {
   node.line = static_cast<std::uint8_t>(device.line);
   node.node = static_cast<std::uint8_t>(device.node);
   node.board = BoardCode(device);
-  // With this option the gateway watches over no node.
+  // With the option "-no_guarding" the gateway watches over no node.
   if (TheApp->commandLine.Contains("-no_guarding")) {
     node.supervision =
         (guarding ? IOB_NODE_CONFIG::guardingOff : 0) | (heartbeat ? IOB_NODE_CONFIG::heartbeatOff : 0);
@@ -288,39 +312,44 @@ bool IOB204_GATEWAY::ConfigureNode(const ACC_DEV& device) {
 
 bool IOB204_GATEWAY::WaitForNodes() {
   constexpr std::int64_t limitMs = 60'000;
-  constexpr int pauseMs = 100, initPauseMs = 500;  // between two questions
+  // The pauses before the gateway is asked for its status again: while it initialises the nodes, and after a
+  // status that is not in `generalStatus`.
+  constexpr int initPauseMs = 500, unknownPauseMs = 100;
   const std::int64_t end = plat::ticks_ms() + limitMs;
   while (plat::ticks_ms() < end) {
     IOB_REPLY reply;
     if (!Command(IOB_BLOCK(IOB_LCAN_GET_STATUS), reply)) return false;
     const auto status = std::ranges::find(generalStatus, static_cast<IOB_STATUS::General>(reply.value),
                                           &GeneralStatus::status);
-    // A status that is not in the table does not end the wait.
+    // A status that is not in `generalStatus` does not end the wait.
     if (status != std::end(generalStatus)) {
       TWFlogger::Printf(logChannel_, "IOB_LCAN_GET_STATUS=%s", status->name);
       if (status->status != IOB_STATUS::init) return status->isReady;
     }
-    if (TheBus.stopRequest.wait(reply.value == IOB_STATUS::init ? initPauseMs : pauseMs)) return false;
+    const int pauseMs = reply.value == IOB_STATUS::init ? initPauseMs : unknownPauseMs;
+    if (TheBus.stopRequest.wait(pauseMs)) return false;  // the program is about to end
   }
   return false;
 }
 
 IOB204_GATEWAY::Result IOB204_GATEWAY::InitDevice(ACC_DEV& device) {
+  // The device's Initialize has already reported why it has failed, so Fail is not needed here.
   if (const int result = device.Initialize(); result != initReady) {
     return result == initRestartBus ? restart : failed;
   }
 
-  // The gateway is to report each object that the driver has declared.
+  // The gateway is to report each process-data object that the driver has declared. For a node,
+  // `objectsOrInputs` stands for these objects.
   for (int pdo = 1; pdo <= device.rxCount; ++pdo) {
-    const Reports reports{.interval = static_cast<int>(device.rxPdos[pdo - 1].option)};
+    const Reports reports{.interval = static_cast<int>(device.rxPdos[pdo - 1].reportIntervalMs)};
     if (MapIn(device.line, device.node, objectsOrInputs, pdo, reports) == 0) return Fail(failed);
   }
-  // The automation cycle does not run yet. So the driver's words are copied here once, and the node gets its
-  // outputs as soon as it starts.
+  // The automation cycle does not run yet. So everything that a cycle copies for a driver, inputs and
+  // outputs, is copied here once. The node then gets its outputs as soon as it starts.
   TWFdrv& driver = *device.driver;
   driver.CopyInputs();
   driver.CopyAxisOutputs();
   driver.CopyOutputs();
-  device.TransmitPDOs();
+  device.TransmitPDOs();  // adds the outputs to the values that the next FlushPdos sends
   return ready;
 }

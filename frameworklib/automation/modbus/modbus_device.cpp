@@ -13,7 +13,7 @@
 
 namespace {
 
-/// The second sub-code of accModbusLost.
+/// The second sub-code of the error accModbusLost, the same for every loss.
 constexpr int lostWhileReading = 91;
 
 /// The socket's receive time-out until the driver has told its poll periods.
@@ -25,13 +25,13 @@ constexpr int timeoutsPerAnswer = 3;
 /// request would get no output any more. Each answer begins this time anew, because it shows that the PLC is
 /// still at work.
 constexpr std::int64_t longestHold = 1000 * plat::ticks_per_ms;
-/// The first output tells the PLC that the program lives: it is sent at least this often, and this bit of it
+/// The first output tells the PLC that the program lives: it is due at least this often, and this bit of it
 /// is always set.
 constexpr int alivePeriodMs = 1000;
 constexpr ACC_FIELD aliveBit = ACC_FIELD::Bit(7);
 
-// ConfigurePDOs writes the settings of the process data as CANopen objects. Each of these is the first of
-// eight, one for each process-data object.
+// ConfigurePDOs writes the settings of the process data as CANopen objects. Each of these numbers is the
+// index of the first of eight such objects, one for each process-data object.
 constexpr int outputMapping = 0x1600, inputCommunication = 0x1800, inputMapping = 0x1A00;
 constexpr int eventTimeEntry = 5;  // the sub-index in `inputCommunication`
 
@@ -53,7 +53,8 @@ constexpr int registersPerPdo = 4, bytesPerPdo = 2 * registersPerPdo;
 /// Builds the frame of a request to the PLC. The frame's numbers have their highest byte first.
 class Request {
  public:
-  /// Begins the frame with the two entries of an object's mapping (see ACC_DEV_MODBUS).
+  /// Begins the frame with the two entries of an object's mapping (see ACC_DEV_MODBUS). The first holds the
+  /// transaction, the unit and the function, the second holds the first register and the number of registers.
   Request(std::uint32_t addressee, std::uint32_t registers) {
     Add(addressee >> 16, 2);  // transaction
     Add(0, 4);                // protocol and length
@@ -65,15 +66,16 @@ class Request {
   void Add(std::uint64_t number, int length) {
     for (int i = length - 1; i >= 0; --i) bytes_[size_++] = static_cast<std::uint8_t>(number >> 8 * i);
   }
-  /// Returns the whole frame, with its length filled in. The frame is a part of this object.
+  /// Returns the whole frame, with its length filled in. The frame lies in this object, and is valid as long
+  /// as the object lives.
   [[nodiscard]] std::span<const std::uint8_t> Frame() {
     bytes_[head - 1] = static_cast<std::uint8_t>(size_ - head);
     return std::span(bytes_).first(size_);
   }
 
  private:
-  /// The frame begins with so many bytes that its length does not count. The length itself is the last of
-  /// them.
+  /// The number of bytes before the unit: transaction, protocol and length. The length is the last of them,
+  /// and counts only the bytes that follow it.
   static constexpr std::size_t head = 6;
 
   std::array<std::uint8_t, 21> bytes_{};  ///< the length of a write, which is the longest request
@@ -86,11 +88,12 @@ bool SetError(int code, int sub1, int sub2) {
 
 }  // namespace
 
-ACC_DEV_MODBUS::ACC_DEV_MODBUS(int unit) {
+ACC_DEV_MODBUS::ACC_DEV_MODBUS(int plcNumber) {
   busType = busModbus;
-  node = unit;
-  // The driver registers texts for these errors with the PLC's number as their first sub-code. But both
-  // errors are raised with the number as their second sub-code, so they need texts of their own.
+  node = plcNumber;
+  // These two errors are raised with the PLC's number as their second sub-code. But the driver registers its
+  // texts for them with the number as the first sub-code, so those texts are never found. The texts here are
+  // for any sub-code.
   ERR_Register(accModbusNotConnected, "<Not connected with modbus PLC>", errorNeedsRestart);
   ERR_Register(accModbusSdoReadFailed, "<sDO read failure on PLC modbus>", errorNeedsRestart);
 }
@@ -107,16 +110,22 @@ void ACC_DEV_MODBUS::ForEachObject(auto&& visit) {
 bool ACC_DEV_MODBUS::Connect() {
   ERR_Register1(accModbusConnectFailed, node, "<modbus PLC connection failed>", errorNeedsRestart);
   ERR_Register1(accModbusUnknown, node, "<Unknown ModBus error>", errorNeedsRestart);
+  // The driver owns the connection. Without a driver that has one, there is nothing to connect.
   MODBUS_LINK* const link = Link();
   if (link == nullptr) {
     SetError(accModbusConnectFailed, node, 0);
     return false;
   }
   if (socket_ == nullptr) socket_ = link->Socket();
+  // The bus has closed any earlier connection. So the socket can only be connected here if the driver has
+  // connected it by itself, which no driver of the program does. When the driver can't connect, it reports
+  // the error itself, unless the program is about to end.
   if (!socket_->IsConnected() && !link->Connect()) return false;
 
   socket_->SetReceiveTimeout(firstTimeoutMs);
   socketChannel_ = link->SocketChannel();
+  // The device and its connection have a log channel each. Each of these lines tells, in Italian, to which of
+  // the two channels it was written.
   TWFlogger::Printf(logChannel, "ModBusPLC: Log fatto con devs[n]->debug.log_module");
   TWFlogger::Printf(socketChannel_, "ModBusPLC: Log fatto con modbus_list[modbus_count]->log_module");
   // Nothing of the former connection counts for the new one.
@@ -128,7 +137,7 @@ bool ACC_DEV_MODBUS::Connect() {
   if (Initialize() != initReady) return false;
 
   stage_ = Stage::exchanging;
-  // No poll is due yet, because the timers of the polls only start here. So the PLC gets its first output at
+  // The timers of the polls start in this call, so no poll is due yet, and the PLC gets its first output at
   // once. The other outputs follow in the cycle.
   TransmitPDOs();
   return true;
@@ -146,6 +155,7 @@ void ACC_DEV_MODBUS::Listen() {
 }
 
 bool ACC_DEV_MODBUS::Shutdown() {
+  // In any other stage the exchange with the PLC has not begun, or is over.
   if (stage_ != Stage::exchanging && stage_ != Stage::lost) return true;
   stage_ = Stage::leaving;
   shutdownAt_ = plat::ticks();
@@ -164,19 +174,24 @@ bool ACC_DEV_MODBUS::HasAnsweredOutputs() {
 void ACC_DEV_MODBUS::Disconnect() {
   constexpr std::int64_t longestWait = plat::ticks_per_second;  // from Shutdown on
   constexpr int lookEveryMs = 5;
-  ReleaseNode();
+  ReleaseNode();  // The device counts as not connected from now on.
+  // As long as the PLC has not answered an output, it may not have taken the output yet. So the connection
+  // stays open meanwhile.
   while (!HasAnsweredOutputs() && plat::ticks() - shutdownAt_ < longestWait) plat::sleep_ms(lookEveryMs);
+  // A device that is disconnected already, or was never connected, has nothing to close.
   if (stage_.exchange(Stage::disconnected) == Stage::disconnected) return;
   if (MODBUS_LINK* const link = Link(); link != nullptr && socket_->IsConnected()) link->Disconnect();
-  // The closed socket also ends the receive thread.
+  // Without a driver nobody has closed the socket yet, so it is closed here. A closed socket also ends the
+  // receive thread.
   socket_->Close();
   if (thread_.joinable()) thread_.join();
 }
 
 // Objects
 
-/// Keeps what the driver sets up through ConfigurePDOs: the entries of the mapping, and the poll periods.
-/// Nothing of it is sent to the PLC. All other settings are accepted and ignored.
+/// Keeps what the driver sets up through ConfigurePDOs, and sends nothing to the PLC. The entries 1 and 2 of
+/// an object's mapping become the header with which each request for the object begins. The event time of an
+/// input becomes its poll period. All other settings are accepted and ignored.
 bool ACC_DEV_MODBUS::SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) {
   const auto value = static_cast<std::uint32_t>(NumberOf(data));
   if (subIndex == 1 || subIndex == 2) {
@@ -194,11 +209,15 @@ bool ACC_DEV_MODBUS::SendSDO(int index, int subIndex, std::span<const std::uint8
 void ACC_DEV_MODBUS::SetReceiveTimeout() {
   std::int64_t longest = 1;  // in ms. A time-out of 0 would mean to wait without limit.
   for (const Input& input : inputs_) longest = std::max<std::int64_t>(longest, input.periodMs);
+  // Within this time-out every input comes due for a poll at least once, so a PLC that lives has something to
+  // answer.
   const std::int64_t timeout = std::min<std::int64_t>(2 * longest, std::numeric_limits<int>::max());
   socket_->SetReceiveTimeout(static_cast<int>(timeout));
   answerLimitMs_ = timeoutsPerAnswer * timeout;
 }
 
+/// Reads registers of the PLC, from the register `index` on, and returns the number of bytes. Returns 0 when
+/// that failed, and a number above 0 where nothing has to be read.
 int ACC_DEV_MODBUS::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) {
   std::ranges::fill(buffer, 0);
   if (PdoOf(index, inputCommunication) && subIndex == 0 && !buffer.empty()) {
@@ -206,15 +225,18 @@ int ACC_DEV_MODBUS::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buf
     buffer[0] = eventTimeEntry;
     return 1;
   }
-  // A device that is not online has no registers to read. That is no failure.
+  // With "-debug_auto" the program runs without buses, and no device is online. Then a read gives only
+  // zeros, but counts as a success.
   if (!online) return 1;
   if (!connected) {
+    // A driver may still hold its device after the buses were freed. Then the failure is no bus error.
     if (IsOnBus()) SetError(accModbusNotConnected, 0, node);
     return 0;
   }
 
-  // Registers can be read only while the driver initialises the device. Later the next answer on the socket
-  // may be that to another request.
+  // SendCmd asks the PLC for the registers, and takes the next answer on the socket for the answer to that.
+  // So it is called only while the driver initialises the device. Later the next answer may belong to a
+  // request of the cycle.
   const int size = static_cast<int>(buffer.size());
   MODBUS_LINK* const link = stage_ == Stage::initializing ? Link() : nullptr;
   const int length = link != nullptr ? link->SendCmd(index, buffer) : 0;
@@ -230,16 +252,20 @@ int ACC_DEV_MODBUS::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buf
 bool ACC_DEV_MODBUS::TransmitPDOs() {
   // A trouble of the receive thread is reported here if another error was pending when it came.
   if (unreported_.load().code != 0) Report(unreported_.exchange({}));
+  // The first output is due every second, because it tells the PLC that the program lives.
   if (txCount > 0) sending_.isFirstOutputDue |= sending_.aliveTimer.Tick(alivePeriodMs);
   if (!socket_->IsConnected()) {
     ReportClosed();
     return false;
   }
   if (stage_ == Stage::lost) {
-    // A lost PLC may still obey. Once a second it gets the outputs that are due, up to and with the first
-    // output.
+    // A lost PLC may still obey, so it goes on getting its outputs, in one round a second. The round begins
+    // when `isFirstOutputDue` becomes true. Each cycle then sends one output that is due. Sending the first
+    // output ends the round, because WriteNextOutput then makes `isFirstOutputDue` false again. The next
+    // round begins with the output behind the first one, so that each output has its turn.
     if (!sending_.isFirstOutputDue) return true;
     // Nobody takes the answers of a lost PLC any more. So what is known of the earlier requests is forgotten.
+    // An output that has changed stays due all the same.
     for (Object& output : outputs_) output.exchange.Reset();
     const Sent sent = WriteNextOutput();
     if (sent == Sent::failed) sending_.isFirstOutputDue = false;  // the next attempt comes in a second
@@ -249,9 +275,11 @@ bool ACC_DEV_MODBUS::TransmitPDOs() {
   const bool isUnanswered = sending_.lastAsked != nullptr && sending_.lastAsked->exchange.IsUnderWay();
   if (isUnanswered && plat::ticks() - lastExchangeAt_ < longestHold) return true;
 
-  // After each output the polls have their turn. But after an output that has got no answer, one more output
-  // may be sent before that: another one, or the next value of the same one.
-  const bool isPollsTurn = sending_.outputsInARow > (isUnanswered ? 1 : 0);
+  // Outputs and polls take turns: one output goes before each poll. But when the last request has got no
+  // answer, up to two outputs go before the poll. The poll could stay unanswered too, and would then hold the
+  // second output back for another second.
+  const int outputsBeforePoll = isUnanswered ? 2 : 1;
+  const bool isPollsTurn = sending_.outputsInARow >= outputsBeforePoll;
   Sent sent = isPollsTurn ? PollNextInput() : WriteNextOutput();
   // When nothing of the one kind is due, the other kind may send.
   if (sent == Sent::nothing) sent = isPollsTurn ? WriteNextOutput() : PollNextInput();
@@ -259,9 +287,11 @@ bool ACC_DEV_MODBUS::TransmitPDOs() {
 }
 
 void ACC_DEV_MODBUS::ReportClosed() {
+  // SetError returns false while another error is pending. Then the next cycle tries again.
   if (sending_.toldClosed || !SetError(accModbusConnectFailed, node, socket_->LastError())) return;
   sending_.toldClosed = true;
-  // The second line tells what would have been sent next: a poll or an output.
+  // The second line ends with "al mio invio" when it is time again to show the PLC by the first output that
+  // the program lives, or when the device has no inputs. Otherwise it ends with "al polling".
   TWFlogger::Printf(logChannel,
                     "ACC_ERR_MODBUS_CONNECT_FAILED in the select() function to wait the writably");
   TWFlogger::Printf(logChannel, "ACC_ERR_MODBUS_CONNECT_FAILED in SendPdos %s",
@@ -269,11 +299,13 @@ void ACC_DEV_MODBUS::ReportClosed() {
 }
 
 ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::PollNextInput() {
-  sending_.outputsInARow = 0;
+  sending_.outputsInARow = 0;  // The polls have their turn now, even if none is due.
   // The search goes round through the inputs, so that each of them has its turn.
   for (int examined = 0; examined < rxCount; ++examined) {
     const int index = std::exchange(sending_.nextInput, (sending_.nextInput + 1) % rxCount);
     Input& input = inputs_[index];
+    // An input is not polled while its last poll is unanswered, or for a moment after a poll that was refused
+    // or got lost.
     if (input.exchange.IsUnderWay() || input.exchange.IsResting()) continue;
     if (!sending_.pollTimers[index].Tick(input.periodMs)) continue;
     if (logTx) TWFlogger::Printf(logChannel, "Mando un polling x PDO= %d", index);
@@ -283,6 +315,7 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::PollNextInput() {
 }
 
 ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
+  // The first output tells the PLC that the program lives, so it is also sent when it has not changed.
   txPdos[0].data->Set(aliveBit, 1);
   if (sending_.isFirstOutputDue) txPdos[0].due = true;
   // The search goes round through the outputs, so that an output that changes all the time does not keep the
@@ -296,13 +329,17 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
     pdo.due |= output.exchange.WasRefused();
     const std::uint64_t before = pdo.lastSent;  // what the PLC still has if the request can't be sent
     const auto value = TakeOutput(index);
-    if (!value) continue;
+    if (!value) continue;  // the output is not due
+    // Something is set in this output, so from now on the PLC's refusals count for it (see TakeAnswer).
     if (*value != 0) output.isUsed = true;
 
+    // After the header, a request to write has the number of data bytes and then the data.
     Request request(output.header[0], output.header[1]);
     request.Add(bytesPerPdo, 1);
     for (int i = 0; i < registersPerPdo; ++i) request.Add(ACC_FIELD::Word(i).Of(*value), 2);
     const Sent sent = SendRequest(output, request.Frame());
+    // After one or two outputs in a row TransmitPDOs gives the polls their turn. An output that could not be
+    // sent sets the count back to 0, so the next turn belongs to the outputs again.
     sending_.outputsInARow = sent == Sent::whole ? sending_.outputsInARow + 1 : 0;
     // TakeOutput has counted the value as sent. A value that was not sent stays due.
     if (sent != Sent::whole) {
@@ -345,8 +382,8 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::SendFrame(std::span<const std::uint8_t> fra
   // Only a failure in the regular exchange is an error, and only the first one in a row.
   if (!sending_.toldSendError && stage_ == Stage::exchanging)
     sending_.toldSendError = SetError(accModbusPdoWriteFailed, node, socket_->LastError());
-  // The PLC has got only a part of the frame, and would take the beginning of the next frame for the rest. So
-  // the connection is closed.
+  // When the PLC has got only a part of the frame, it would take the beginning of the next frame for the
+  // rest. So the connection is closed.
   if (sentBytes > 0) socket_->Close();
   return Sent::failed;
 }
@@ -361,10 +398,12 @@ void ACC_DEV_MODBUS::ReceiveThread() {
   for (int retries = 0; !HasStoppedAnswering();) {
     const MODBUS_READER::Result result = reader.Read(retries);
     if (result == MODBUS_READER::Result::ended) break;
-    // A header that breaks off is reported at once, although the thread goes on reading.
+    // Most failed reads are only counted, and the PLC is reported as lost when the thread gives up. But a
+    // header that breaks off is reported as a loss at once.
     if (result == MODBUS_READER::Result::torn) Report(loss);
     if (result == MODBUS_READER::Result::answer && TakeAnswer(reader.Answer())) {
       retries = 0;
+      // This counter tells how long the last answer took, from its first byte on.
       TheBus.counters.packetTime = plat::ticks() - reader.Answer().arrival;
     } else if (++retries > mostRetries) {
       TWFlogger::Printf(socketChannel_, "Callback: Ritentattivi maggiore di 5 faccio break;");
@@ -377,7 +416,8 @@ void ACC_DEV_MODBUS::ReceiveThread() {
 }
 
 bool ACC_DEV_MODBUS::HasStoppedAnswering() {
-  // After so many lost requests in a row for one object the PLC counts as lost.
+  // After so many lost requests in a row for one object the PLC counts as lost. A request is lost when the
+  // PLC has answered a later one instead.
   constexpr int mostLosses = 6;
   bool isOverdue = false, isAlwaysLost = false;
   const std::int64_t limitMs = answerLimitMs_;
@@ -394,8 +434,8 @@ bool ACC_DEV_MODBUS::HasStoppedAnswering() {
 }
 
 void ACC_DEV_MODBUS::Report(Trouble trouble) {
-  // Apart from this error nothing tells that the inputs stand still. So the cycle raises the error again
-  // until it is taken.
+  // SetError drops the error while another one is pending. The trouble is then kept, and TransmitPDOs reports
+  // it again in the next cycle. Otherwise it could go unnoticed, because it may come only once.
   if (!SetError(trouble.code, node, trouble.detail)) unreported_ = trouble;
 }
 
@@ -403,13 +443,15 @@ bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
   const bool isRead = answer.function == modbusRead || answer.function == modbusReadRefused;
   const bool isRefusal = answer.function == modbusReadRefused || answer.function == modbusWriteRefused;
   lastExchangeAt_ = plat::ticks();
-  // The counter of refusals to which the answer belongs. The inputs that are not in use share one, and such
-  // outputs have none. For an object in use its own counter takes the place of this one below.
+  // The counter that tells how many requests in a row the PLC has refused. An object that is in use
+  // (`isUsed`) has a counter of its own, which is chosen below. All other inputs share `refusedReads_`. For
+  // all other outputs refusals are not counted, so this is null.
   int* refusals = isRead ? &refusedReads_ : nullptr;
   if (answer.pdo >= 1 && answer.pdo <= maxPdos) {
     Object& object = isRead ? inputs_[answer.pdo - 1] : outputs_[answer.pdo - 1];
     object.losses = 0;
-    // Whatever was sent before the answered request and is still unanswered is lost.
+    // Whatever was sent before the answered request and is still unanswered is lost. When it is uncertain
+    // which request the PLC has answered, NoteAnswer returns nothing.
     if (const auto answered = object.exchange.NoteAnswer(isRefusal)) CountLosses(*answered);
     if (isRead && !isRefusal) object.isUsed = true;
     if (object.isUsed) refusals = &object.refusals;
@@ -421,10 +463,10 @@ bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
   // The PLC has done what it was asked, so a row of refusals ends here.
   if (refusals != nullptr) *refusals = 0;
   if (isRead) {
-    refusedReads_ = 0;
+    refusedReads_ = 0;  // An input has answered, so the row that the unused inputs share ends too.
     return TakeRegisters(answer);
   }
-  // The answer to a write holds no values.
+  // The answer to a write holds no values, so it is only counted. NoteArrival counts the answers with values.
   rxMessages.fetch_add(1);
   return true;
 }
@@ -442,11 +484,12 @@ void ACC_DEV_MODBUS::TakeRefusal(const MODBUS_ANSWER& answer, int* inARow) {
 
   const std::uint8_t exception = answer.data[0];  // the code that tells why the PLC refuses
   TWFlogger::Printf(socketChannel_, "11- Callback: Alarm on MODBUS");
+  // A PLC sends no emergency messages as CANopen nodes do, so the refusal is kept in the place of one.
   emergency.set({.code = answer.function, .errorRegister = exception});
   TWFlogger::Printf(socketChannel_, "MODBUS EMCY: value=0x%04X AlarmCode=0x%04X", answer.function, exception);
   if (inARow == nullptr) return;
-  // When another counter has got so far before, the operator has already been told that the PLC refuses
-  // requests.
+  // A counter that has reached the limit stays there until the PLC accepts such a request again. While any
+  // counter stands there, the error has already been reported, and is not reported again.
   bool isReported = refusedReads_ == mostRefusals;
   ForEachObject([&](const Object& object) { isReported |= object.refusals == mostRefusals; });
   if (++*inARow == mostRefusals && !isReported) Report({accModbusUnknown, exception});
@@ -461,15 +504,17 @@ bool ACC_DEV_MODBUS::TakeRegisters(const MODBUS_ANSWER& answer) {
     return false;
   }
 
-  // The PLC sends the high byte of each register first, and an image has the low byte first. Bytes beyond the
-  // byte count belong to no register, so they are taken as they are.
+  // The PLC sends the high byte of each register first, and an image has the low byte first. In a correct
+  // answer `registers` holds exactly `byteCount` bytes. A longer answer is accepted too, and its further
+  // bytes are taken as they are.
   std::array<std::uint8_t, bytesPerPdo> bytes{};
   std::copy_n(registers.begin(), std::min(registers.size(), bytes.size()), bytes.begin());
   for (std::size_t i = 0; i + 1 < std::min(byteCount, bytes.size()); i += 2)
     std::swap(bytes[i], bytes[i + 1]);
   const std::uint64_t value = NumberOf(bytes);
   ACC_RXPDO& pdo = rxPdos[answer.pdo - 1];
-  // Without the flag the value is dropped, so each input needs it.
+  // An input without the flag `latestValue` gets no values. The cycle would look for them in `rxQueue`, which
+  // this device does not fill.
   if ((pdo.flags & ACC_RXPDO::latestValue) != 0) pdo.latest = value;
   NoteArrival(answer.pdo, value);
   return true;

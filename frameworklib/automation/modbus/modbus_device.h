@@ -20,14 +20,13 @@
 /// device has to be a MODBUS_LINK, which owns the connection.
 ///
 /// One request is under way at a time. A PLC can take most of a second for each request, so an output that
-/// stood in line behind others at the PLC would come seconds late. Outputs go before polls, but after each
-/// output a poll that is due has its turn. A request that stays unanswered holds the next one back for a
-/// second.
+/// stood in line behind others at the PLC would come seconds late. Outputs and polls take turns. A request
+/// that stays unanswered holds the next one back for a second.
 ///
 /// An output that the PLC refuses is sent again. When the PLC refuses the same object six times in a row,
 /// that is an error. Outputs in which nothing was ever set and inputs that have never answered are
-/// exceptions, because the PLC may lack their modules. But when no input answers at all, six refused polls in
-/// a row are an error too.
+/// exceptions, because the PLC may lack the I/O modules to which they belong. But when no input answers at
+/// all, six refused polls in a row are an error too.
 ///
 /// A request that gets no answer is repeated once the PLC has answered a later request for another object.
 /// The PLC counts as lost when the connection ends, when its answers make no sense, or when it stops
@@ -41,21 +40,25 @@
 ///     0x0000'0004   first register (0), number of registers (4)
 ///
 /// The first digit of the transaction is E or F, and the second digit is the object's number. The PLC repeats
-/// the transaction in its answer, which so finds its object.
+/// the transaction in its answer, and so tells which object the answer belongs to.
 ///
 /// Every input must have the flag `latestValue`, otherwise its values are dropped. ReadSDO reads registers of
 /// the PLC, from the register `index` on. It can do so only while the driver initialises the device.
 class ACC_DEV_MODBUS : public ACC_DEV {
  public:
-  explicit ACC_DEV_MODBUS(int unit);
+  /// `plcNumber` is the last number of the PLC's IP address.
+  explicit ACC_DEV_MODBUS(int plcNumber);
 
+  /// Sends one request that is due, an output or a poll. Sends nothing while the last request waits for its
+  /// answer, but that wait ends after a second. Returns false when the connection is closed or has failed.
   bool TransmitPDOs() override;
-  /// Sends the outputs that are due, even while another request is unanswered. Without them the PLC would
-  /// obey its former outputs for some seconds more.
+  /// Sends the outputs that are due, even while another request is unanswered, and even if the PLC has just
+  /// refused them. Called before the connection is closed, because without these outputs the PLC would obey
+  /// its former outputs for some seconds more. The result is not used.
   bool Shutdown() override;
   bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) override;
   int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override;
-  /// Sends the next request that is due, for whichever object.
+  /// Sends the next request that is due, whichever object it is for. So `number` does not matter.
   bool RequestPDO(int /*number*/) override { return connected && TransmitPDOs(); }
   [[nodiscard]] bool HasCobIds() const override { return false; }
 
@@ -71,14 +74,16 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   void Disconnect();
 
  private:
-  /// The two entries of an object's mapping. Each request for the object begins with them.
+  /// The two entries of an object's mapping, from which each request for the object is made. They hold the
+  /// transaction, the unit and the function, and the object's registers in the PLC.
   using Header = std::array<plat::Shared<std::uint32_t>, 2>;
   /// A process-data object, as this device exchanges it with the PLC.
   struct Object {
     Header header;
     MODBUS_EXCHANGE exchange;
-    /// True once something was set in the output, or the input has answered. The PLC may lack the modules of
-    /// all other objects, and so refuse these objects for good.
+    /// True once something was set in the output, or the input has answered. Only then are the PLC's refusals
+    /// counted in `refusals`. The PLC may lack the I/O modules of all other objects, and so refuse these
+    /// objects for good.
     plat::Shared<bool> isUsed = false;
     /// How many requests in a row the PLC has refused, and how many it has left unanswered. Receive thread.
     int refusals = 0, losses = 0;
@@ -86,7 +91,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   struct Input : Object {
     plat::Shared<std::uint32_t> periodMs = 100;  ///< between two polls
   };
-  /// An error of this PLC. `detail` becomes the second sub-code.
+  /// An error of this PLC. The PLC's number becomes the error's first sub-code, and `detail` the second.
   struct Trouble {
     std::int32_t code = 0, detail = 0;
   };
@@ -96,36 +101,42 @@ class ACC_DEV_MODBUS : public ACC_DEV {
     /// Measures the time since the first output was last sent. The PLC must get this output every second,
     /// because it tells the PLC that the program lives.
     IntervalTimer aliveTimer;
-    /// True when that second is over, so that the first output is sent even if it has not changed.
+    /// True when a second has passed since the first output was last sent. This output is then sent even if
+    /// it has not changed.
     bool isFirstOutputDue = false;
-    /// How many outputs were sent since the last turn of the polls. With the 1 at the beginning the polls
-    /// have the first turn, in which their timers start.
+    /// How many outputs were sent since the last turn of the polls. The next turn of the polls comes after
+    /// one or two outputs, or when no output is due. With the 1 at the beginning the polls have the first
+    /// turn, in which their timers start.
     int outputsInARow = 1;
     /// The objects at which the search for the next due output and the next due poll begins.
     int nextOutput = 0, nextInput = 0;
     const Object* lastAsked = nullptr;     ///< the object of the last request; null before the first
     MODBUS_EXCHANGE::Number requests = 0;  ///< the number of the last request
-    // True once the trouble has been reported or logged that the connection is closed, that it takes no more
-    // data, or that a request could not be sent. The trouble is then not told again while it lasts.
+    // Each of these is true once a trouble has been reported or logged, so that it is not told again while it
+    // lasts. The troubles are: the connection is closed, it takes no data just now, or sending has failed.
     bool toldClosed = false, toldFull = false, toldSendError = false;
   };
   /// What has become of a request: it was sent, nothing was sent, or the connection has failed. `nothing`
   /// means that nothing was due, or that the connection takes no data just now.
   enum class Sent { whole, nothing, failed };
 
-  /// Returns the driver as the owner of the connection; null when the driver is gone.
+  /// Returns the driver as the owner of the connection; null when the driver is gone or is no MODBUS_LINK.
   [[nodiscard]] MODBUS_LINK* Link() const;
   /// Makes the socket's receive time-out, and with it `answerLimitMs_`, fit the longest poll period.
   void SetReceiveTimeout();
   /// Calls `visit` for each input and then for each output, whether the driver uses them or not.
   void ForEachObject(auto&& visit);
 
-  // Cycle thread, or another thread while no cycle runs.
-  /// These two send the next poll and the next output that is due.
+  // The next functions run on the cycle thread, or on another thread while no cycle runs.
+  /// Asks the PLC for the next input whose poll is due. Sends nothing when no poll is due.
   [[nodiscard]] Sent PollNextInput();
+  /// Sends the PLC the next output that is due. An output is due when it has changed, or when its last
+  /// request has failed. The first output is also due every second. Sends nothing when no output is due.
   [[nodiscard]] Sent WriteNextOutput();
   /// Sends a request for this object, and notes that it is under way.
   [[nodiscard]] Sent SendRequest(Object& object, std::span<const std::uint8_t> frame);
+  /// Sends the frame of a request without waiting. Closes the connection when only a part of the frame was
+  /// sent.
   [[nodiscard]] Sent SendFrame(std::span<const std::uint8_t> frame);
   /// Reports, once for each connection, that the connection is closed.
   void ReportClosed();
@@ -134,7 +145,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   /// thread that disconnects the buses.
   [[nodiscard]] bool HasAnsweredOutputs();
 
-  // Receive thread.
+  // The next functions run on the receive thread.
   /// Takes the PLC's answers until the connection ends or the PLC counts as lost.
   void ReceiveThread();
   /// Returns true when a request has waited too long for its answer, or when too many requests for one object
@@ -153,7 +164,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   void TakeRefusal(const MODBUS_ANSWER& answer, int* inARow);
 
   /// Makes the trouble the pending bus error, or keeps it in `unreported_` while another error is pending.
-  /// Either thread.
+  /// Called by the cycle thread and by the receive thread.
   void Report(Trouble trouble);
 
   std::array<Input, maxPdos> inputs_;
@@ -180,8 +191,9 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   /// A trouble that could not be reported, because another error was pending. The cycle reports it later. A
   /// code of 0 means none.
   plat::Shared<Trouble> unreported_;
-  /// How many polls in a row were refused, of all inputs together that are not in use. An input that answers
-  /// sets this back to 0. Receive thread.
+  /// How many polls the PLC has refused in a row, counted together for all inputs that have never answered.
+  /// Six are an error, because then it seems that no input answers at all. When any input answers, this
+  /// begins at 0 again. Receive thread.
   int refusedReads_ = 0;
   plat::Thread thread_;
 };

@@ -22,7 +22,7 @@
 
 namespace {
 
-/// The version in a backup's header. Backups with a lower one have the older form.
+/// The version in the header of each new backup. Backups with a lower version have the older form.
 constexpr std::int16_t currentVersion = 100;
 
 /// The header of a packed backup. After it come the entries, an empty entry, and then the contents of all
@@ -32,8 +32,8 @@ struct Header {
   std::int16_t entryCount = 0;
   char name[32] = {};
   std::uint32_t created = 0;    ///< in seconds since 1970
-  std::int32_t dataSize = 0;    ///< of the expanded contents, in bytes
-  std::int32_t packedSize = 0;  ///< of the zlib stream, in bytes
+  std::int32_t dataSize = 0;    ///< the size of the expanded contents, in bytes
+  std::int32_t packedSize = 0;  ///< the size of the zlib stream, in bytes
 };
 static_assert(sizeof(Header) == 48);
 
@@ -46,8 +46,8 @@ struct EntryRecord {
 };
 static_assert(sizeof(EntryRecord) == 88);
 
-/// The header of a backup in the older form, which is still read but no longer written. The zlib stream
-/// follows it at once. An empty name ends each of the two lists, if the list is not full.
+/// The header of a backup in the older form, which is still read but no longer written. It already lists the
+/// files, so the zlib stream follows directly. An empty path or name ends a list that is not full.
 struct OldHeader {
   std::int16_t version;
   std::int16_t unused;
@@ -66,7 +66,8 @@ struct OldHeader {
 };
 static_assert(sizeof(OldHeader) == 3884);
 
-/// The most files in one backup. The count of entries has only 15 bits, and the marks are counted too.
+/// A backup with so many entries gets no further files. The header's count of entries has only 15 bits. It
+/// must still have room for the marks that follow: entries that only arrange the files on the web page.
 constexpr int mostFiles = 32'000;
 /// The most bytes that the files' contents may have together. A real backup has a few megabytes.
 constexpr std::size_t largestData = 256 << 20;
@@ -92,13 +93,15 @@ std::string Pack(std::string_view data) {
   std::string packed(size, '\0');
   const int result = compress2(reinterpret_cast<Bytef*>(packed.data()), &size,
                                reinterpret_cast<const Bytef*>(data.data()), data.size(), Z_BEST_COMPRESSION);
+  // There is room for any result, so only a lack of memory can make the compression fail.
   if (result != Z_OK) throw std::bad_alloc();
   packed.resize(size);
   return packed;
 }
 
-/// Expands the contents of the files into `backup`, whose entries must be complete. Returns false when the
-/// contents are damaged or shorter than the entries say.
+/// Expands the zlib stream `packed`, which holds the contents of all files, into `backup`. `dataSize` is
+/// their expanded size by the header. The entries of `backup` must be complete, because their sizes are
+/// checked. Returns false when the contents are damaged or shorter than the entries say.
 bool Unpack(std::string_view packed, std::int32_t dataSize, TWFbackup& backup) {
   // A zlib stream expands to 1032 times its size at most. A header that promises more is wrong, and must not
   // make the program take that much memory.
@@ -110,9 +113,10 @@ bool Unpack(std::string_view packed, std::int32_t dataSize, TWFbackup& backup) {
   const int result = uncompress(reinterpret_cast<Bytef*>(backup.data.data()), &size,
                                 reinterpret_cast<const Bytef*>(packed.data()), packed.size());
   if (result != Z_OK) return false;
-  // The expanded data must have room for all files of the list.
+  // The expanded data must have room for all files of the list. `uncompress` has set `size` to the real size
+  // of the data. After each file, `size` is what is left for the files that follow.
   for (const TWFbackupEntry& entry : backup.entries) {
-    if (entry.IsMark()) continue;
+    if (entry.IsMark()) continue;  // a mark, such as a heading, has no content
     if (entry.size < 0 || static_cast<uLongf>(entry.size) > size) return false;
     size -= static_cast<uLongf>(entry.size);
   }
@@ -126,7 +130,9 @@ bool IsOld(std::string_view packed) {
   return version < currentVersion;
 }
 
-/// Expands a backup in the older form. The form has no marks, so they are added here.
+/// Expands a backup in the older form. That form has one list of parameter files and one of media profiles.
+/// It has none of the marks that arrange the files on the web page (see TWFbackupEntry). So this function
+/// adds a heading for each list, and a new column for the second one.
 std::optional<TWFbackup> ExpandOld(std::string_view packed, std::string& message) {
   OldHeader header;
   if (!Take(packed, header)) {
@@ -137,8 +143,9 @@ std::optional<TWFbackup> ExpandOld(std::string_view packed, std::string& message
   backup.name = FieldText(header.name);
   backup.created = header.created;
   backup.entries.push_back({"[TITLE]", "Parameters"});
+  // The older form does not tell when a file was last changed. So each file gets the time of the backup.
   for (const auto& file : header.parameters) {
-    if (!file.path[0]) break;
+    if (!file.path[0]) break;  // an empty path ends a list that is not full
     backup.entries.push_back({FieldText(file.path), FieldText(file.title), backup.created, file.size});
   }
   backup.entries.push_back({"[COLUMN]", ""});
@@ -153,12 +160,15 @@ std::optional<TWFbackup> ExpandOld(std::string_view packed, std::string& message
   return std::nullopt;
 }
 
-/// Expands a packed backup of either form. None when the backup is damaged; `message` then tells why.
+/// Expands a packed backup of either form. Returns nothing when the backup is damaged, and tells the reason
+/// in `message`.
 std::optional<TWFbackup> Expand(std::string_view packed, std::string& message) {
   const auto fail = [&](const char* why) {
     message = why;
     return std::nullopt;
   };
+  // No backup is shorter than a header with the empty entry that ends the list of files. So the header can be
+  // taken below without a check.
   if (packed.size() < sizeof(Header) + sizeof(EntryRecord)) return fail("<Invalid backup file header>");
   if (IsOld(packed)) return ExpandOld(packed, message);
 
@@ -172,7 +182,8 @@ std::optional<TWFbackup> Expand(std::string_view packed, std::string& message) {
     if (!Take(packed, record)) return fail("<Invalid backup file list>");
     backup.entries.push_back({FieldText(record.path), FieldText(record.title), record.modified, record.size});
   }
-  // The empty entry that ends the list is read here, and not used.
+  // The empty entry that ends the list is read here, and not used. A negative count, for which the loop has
+  // read no entry, is refused.
   if (header.entryCount < 0 || !Take(packed, record)) return fail("<Invalid backup file list>");
   if (header.packedSize < 0 || packed.size() < static_cast<std::size_t>(header.packedSize)) {
     return fail("<Invalid backup file data>");
@@ -195,7 +206,8 @@ bool FitsEntry(const std::string& path) {
   return path == FieldText(record.path);
 }
 
-/// Returns true for each path that contains the file name of the list of admins.
+/// Returns true for each path that contains the file name of the list of admins, in whatever folder. No
+/// backup may replace that list, which holds the maker's accounts.
 bool IsAdminsList(std::string_view path) {
   return plat::lower(path).find(adminsFile) != std::string::npos;
 }
@@ -206,13 +218,14 @@ bool IsParameterFileName(std::string_view path) {
   return plat::lower(path).ends_with(".par") && path.find('/') == path.npos;
 }
 
-/// Returns the selected files of a backup, except the list of admins.
+/// Returns the selected files of a backup. An empty selection stands for all files. The list of admins is
+/// never among them, because no backup may replace it.
 std::vector<plat::FileContent> SelectedFiles(const TWFbackup& backup, const TWFbackupSelection& selection) {
   std::vector<plat::FileContent> files;
-  std::string_view rest = backup.data;  // begins with the content of the next file
+  std::string_view rest = backup.data;  // begins with the content of the next file, selected or not
   for (std::size_t i = 0; i < backup.entries.size(); ++i) {
     const TWFbackupEntry& entry = backup.entries[i];
-    if (entry.IsMark()) continue;
+    if (entry.IsMark()) continue;  // a mark, such as a heading, has no content
     const std::string_view content = rest.substr(0, static_cast<std::size_t>(entry.size));
     rest.remove_prefix(content.size());
     const bool isSelected = selection.empty() || (i < selection.size() && selection[i]);
@@ -226,7 +239,7 @@ std::vector<plat::FileContent> SelectedFiles(const TWFbackup& backup, const TWFb
 std::size_t BACKUP_GetSize(std::string_view packed) {
   Header header;
   if (IsOld(packed) || !Take(packed, header) || header.entryCount < 0 || header.packedSize < 0) return 0;
-  // One more than `entryCount`, for the empty entry that ends the list.
+  // `entryCount` does not include the empty entry that ends the list.
   return sizeof header + (header.entryCount + 1) * sizeof(EntryRecord) +
          static_cast<std::size_t>(header.packedSize);
 }
@@ -251,7 +264,8 @@ bool TWFbackups::IsDamaged(std::string_view path, std::string_view content) cons
 bool TWFbackups::IsOutdated(const std::string& path) const {
   if (!IsUnsaved(path)) return false;
   const auto content = plat::read_file(path, largestData);
-  // A damaged file is not written either, but the backup tells of it as a damaged one.
+  // A file also counts as unsaved when the program does not write into it because it is damaged. Such a file
+  // is not outdated: CreateBackup lists it as damaged.
   return !content || !IsDamaged(path, *content);
 }
 
@@ -261,19 +275,24 @@ bool TWFbackups::MayBeRestored(std::string_view path) const {
 }
 
 TWFpackedBackup TWFbackups::BackupParameters(bool withAccounts) {
-  TWFparm::SaveAll(true);  // the backup is made of the files
+  // The backup is made of the files on disk, so these need the latest values first. SaveAll writes the files
+  // of the parameters. With `checkBound` the parameters also take over what the program has written into
+  // their variables. SaveWaitingFiles tries again to write other data files that could not be written before.
+  TWFparm::SaveAll(/*checkBound=*/true);
   SaveWaitingFiles();
   std::vector<TWFbackupEntry> list = BackupList();
   if (!withAccounts) {
-    // These two files hold the accounts.
+    // These two files hold the accounts. BackupList may name either of them.
     std::erase_if(list, [](const TWFbackupEntry& e) { return e.path == usersFile || e.path == adminsFile; });
   }
   for (const SYS_FileEntry& profile : SYS_ListFiles("Media/*")) {
     list.push_back({std::string(mediaFolder) + profile.name, profile.name});
   }
+  // Only the name is needed here, but GetBackupName also gives the extensions of backup files.
   std::string name;
   std::string extensions;
   GetBackupName(name, extensions);
+  // A file that could not be saved goes into the backup as it is. The caller is told which files these are.
   std::vector<std::string> outdated;
   for (const TWFbackupEntry& entry : list) {
     if (IsOutdated(entry.path)) outdated.push_back(entry.path);
@@ -287,6 +306,8 @@ std::vector<std::string> TWFbackups::ProfilesLeftOut() const {
   std::vector<std::string> names;
   for (const SYS_FileEntry& profile : SYS_ListFiles("Media/*")) {
     const std::string path = std::string(mediaFolder) + profile.name;
+    // An entry has no room for a long path. And a backup takes only names that can also be stored on other
+    // computers, so none with a colon.
     if (!FitsEntry(path) || !BelongsIntoBackup(path)) names.push_back(profile.name);
   }
   return names;
@@ -307,9 +328,11 @@ TWFpackedBackup TWFbackups::CreateBackup(std::string_view name,
     EntryRecord record;
     SetFieldText(record.path, entry.path);
     SetFieldText(record.title, entry.title);
+    // A mark only arranges the files on the web page, and has no content.
     if (!entry.IsMark()) {
       const auto status = plat::file_status(entry.path);
       if (!status) continue;
+      // There is no content when the file cannot be read, or is too large for what is left of `largestData`.
       const auto content = plat::read_file(entry.path, largestData - data.size());
       const bool fits = FitsEntry(entry.path) && header.entryCount < mostFiles;
       if (!content || !fits || !BelongsIntoBackup(entry.path)) {
@@ -317,6 +340,8 @@ TWFpackedBackup TWFbackups::CreateBackup(std::string_view name,
         backup.leftOut.push_back(entry.path);
         continue;
       }
+      // A damaged file also goes into the backup, but a restore will leave it out. So the file is named here,
+      // and the caller can tell the operator of it.
       if (IsDamaged(entry.path, *content)) backup.damaged.push_back(entry.path);
       record.modified = static_cast<std::uint32_t>(status->modified);
       record.size = static_cast<std::int32_t>(content->size());
@@ -326,7 +351,7 @@ TWFpackedBackup TWFbackups::CreateBackup(std::string_view name,
     ++header.entryCount;
   }
   lock.unlock();
-  Append(entries, EntryRecord{});
+  Append(entries, EntryRecord{});  // an empty entry ends the list
 
   const std::string packed = Pack(data);
   header.dataSize = static_cast<std::int32_t>(data.size());
@@ -345,8 +370,8 @@ std::optional<TWFbackup> TWFbackups::ReadBackupFile(std::string_view path, std::
 std::optional<TWFbackup> TWFbackups::InflateBackup(std::string_view packed, std::string& message) const {
   std::string detail;
   auto backup = Expand(packed, detail);
-  // Callers of this function get the same text for every failure, so the details that Expand tells are
-  // dropped.
+  // The web page that takes uploads shows `message`. The message is the same for any damage, and differs only
+  // between the two forms of backup. So the exact reason, which Expand tells in `detail`, is not used.
   if (!backup) {
     message = IsOld(packed) ? "Parameter file decompression error!" : "<Backup file decompression error>";
   }
@@ -355,6 +380,7 @@ std::optional<TWFbackup> TWFbackups::InflateBackup(std::string_view packed, std:
 
 TWFrestoreResult TWFbackups::ExtractBackupFiles(const TWFbackup& backup,
                                                 const TWFbackupSelection& selection) const {
+  // `isBackup` tells the caller that the file could be read as a backup.
   TWFrestoreResult result{.isBackup = true, .replaced = {}, .leftOut = {}};
   const auto leaveOut = [&](std::string_view path, const char* why) {
     TWFlogger::Printf(0, "restore: %s '%s'", why, result.leftOut.emplace_back(path).c_str());
@@ -375,14 +401,15 @@ TWFrestoreResult TWFbackups::ExtractBackupFiles(const TWFbackup& backup,
 
   // Nobody may save a data file while it is being replaced.
   const auto lock = LockDataFiles();
-  bool isCommitted = true;
+  bool allCommitted = true;
   const std::vector<bool> replaced = plat::replace_files(
-      files, [&](const std::string& path) { isCommitted &= WriteFilter_CommitFile(path); });
+      files, [&](const std::string& path) { allCommitted &= WriteFilter_CommitFile(path); });
   for (std::size_t i = 0; i < files.size(); ++i) {
     if (replaced[i]) result.replaced.emplace_back(files[i].path);
-    // Where the disk is protected, a file lasts only if it was committed. If any commit has failed, each file
-    // is committed again, which tells the files that would be lost.
-    const bool isSafe = isCommitted || WriteFilter_CommitFile(files[i].path);
+    // On a protected disk a file lasts only if it was committed. `allCommitted` does not tell which commit
+    // has failed, and that may even be the commit of a helper file of plat::replace_files. So after a failure
+    // each file is committed again, to find those that would be lost.
+    const bool isSafe = allCommitted || WriteFilter_CommitFile(files[i].path);
     if (!replaced[i] || !isSafe) leaveOut(files[i].path, "can't write");
   }
   return result;
@@ -395,7 +422,7 @@ void TWFbackups::FinishInterruptedRestore() {
 }
 
 void TWFbackups::GetBackupName(std::string& name, std::string& extensions) const {
-  // The panel computer shows its times in UTC.
+  // On the panel computer the program shows times in UTC, so the date in the name is that of UTC too.
   const plat::Zone zone = WriteFilter_EmbeddedEdition() ? plat::Zone::utc : plat::Zone::local;
   const plat::Calendar today = plat::calendar(plat::now().seconds, zone);
   name = SYS_FormatString("%04d%02d%02d", today.year, today.month, today.day);
@@ -408,10 +435,13 @@ TWFrestoreResult TWFbackups::RestoreBackup(std::string_view path, const TWFbacku
   const auto backup = ReadBackupFile(path, message);
   if (!backup) return {};
 
+  // The lock keeps other threads from saving a data file until the program has loaded the restored ones.
+  // SaveAll and ExtractBackupFiles take the same lock again, which is allowed on one thread.
   const auto lock = LockDataFiles();
   // The reload reads all parameter files, also those that are not restored. So the latest changes have to be
-  // in the files, or they would be lost.
-  TWFparm::SaveAll(true);
+  // in the files, or they would be lost. With `checkBound` these include what the program has written into
+  // the parameters' variables.
+  TWFparm::SaveAll(/*checkBound=*/true);
   TWFrestoreResult result = ExtractBackupFiles(*backup, selection);
   // Even when some files are left out, the program must load those that were replaced.
   if (!result.replaced.empty()) ReloadDataFiles(result.replaced);

@@ -5,21 +5,28 @@
 
 #include "frameworklib/core/exchange/shared_variable.h"
 
+/// Puts a message at the end of the queue. Returns false when the queue does not take the message. The caller
+/// can then try again later.
 template <class Fill>
 bool TWFlinkQueue::Enqueue(bool force, Fill fill) {
+  // Before the link is ready, the queue takes only messages with `force`, which bring the peer up to date.
   if (!force && !ready_) return false;
   {
     const std::scoped_lock lock(mutex_);
-    // Nobody will send the message any more, so nobody has to queue it again either.
+    // The link has ended and needs no more messages. The result true keeps the caller from trying again.
     if (ended_) return true;
+    // A message with `force` can wait. The second half of the queue is kept for changes.
     if (force && count_ >= slotsForForced) return false;
     if (count_ == slotCount) {
       // The oldest message gives way to the new one.
       oldest_ = (oldest_ + 1) % slotCount;
       --count_;
-      if (!full_) overrun_ = true;
-      full_ = true;
+      // However many messages are lost until the queue is empty, TakeOverrun tells of the loss only once.
+      if (!jammed_) overrun_ = true;
+      jammed_ = true;
     }
+    // `fill` writes the message, and reads the value of a variable only here, under the lock. So when two
+    // threads queue the same variable, the later message has the newer value.
     fill(slots_[(oldest_ + count_) % slotCount]);
     ++count_;
   }
@@ -60,10 +67,13 @@ bool TWFlinkQueue::Take(Message& message) {
   for (;; changed_.wait()) {
     const std::scoped_lock lock(mutex_);
     if (ended_) return false;
-    if (count_ == 0) continue;
+    if (count_ == 0) continue;  // releases the lock, and then waits for `changed_`
     message = slots_[oldest_];
     oldest_ = (oldest_ + 1) % slotCount;
-    if (--count_ == 0) full_ = false;
+    // `jammed_` keeps a full queue from reporting each lost message. Once the queue is empty, the next loss
+    // is reported anew.
+    if (--count_ == 0) jammed_ = false;
+    // With this message gone, the queue takes messages with `force` again.
     if (count_ == slotsForForced - 1) hasRoom_.set();
     return true;
   }

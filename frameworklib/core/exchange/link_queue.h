@@ -18,28 +18,34 @@ class TWFshvar;
 class TWFlinkQueue {
  public:
   static constexpr std::uint32_t slotCount = 128;
-  /// While so many messages wait, the queue takes only changes of objects (see SendValue).
+  /// While this many messages or more wait, the queue takes no message with `force` (see SendValue).
   static constexpr std::uint32_t slotsForForced = slotCount / 2;
 
   /// A message as it goes over the wire.
   struct Message {
+    /// There is room for the longest message that is queued: a header of 24 bytes with the 100 bytes of a
+    /// parameter's text.
     std::array<std::byte, 124> bytes{};
     std::uint32_t length = 0;
   };
 
-  // Each of these queues a message about the object that the peer knows by `handle`. Returns false when the
-  // queue does not take the message.
+  // Each of these functions queues a message about the object that the peer knows by `handle`. It returns
+  // false when the queue does not take the message.
   //
   // Messages without `force` tell changes, and are only taken once the link is ready. Messages with `force`
-  // bring the peer up to date, and are also taken before. They can wait, so a queue that is half full does
-  // not take them: otherwise they could push changes out.
+  // bring the peer up to date, and are also taken before the link is ready. They can wait, so a queue that is
+  // half full does not take them: otherwise they could push changes out.
   bool SendValue(const TWFshvar& variable, std::uint64_t handle, bool force);
-  /// `text` is encoded as it goes over the wire.
+  /// Queues the text of a parameter. `text` is already encoded as it goes over the wire. `force` means the
+  /// same as for SendValue.
   bool SendParmText(std::string_view text, std::uint64_t handle, bool force);
+  /// Queues the press of a widget, or its release when `flag` is false. Like any change, this is only taken
+  /// once the link is ready.
   bool SendFlag(bool flag, std::uint64_t handle);
 
   // The following functions are for the link's own threads.
-  /// Makes the link ready. From now on the queue takes messages without `force`.
+  /// Marks the link as ready, because all objects have been asked for. From now on the queue takes messages
+  /// without `force`.
   void SetReady() { ready_ = true; }
   [[nodiscard]] bool IsReady() const { return ready_; }
   /// Waits for the oldest message and takes it out of the queue. Returns false when the link has ended.
@@ -47,16 +53,16 @@ class TWFlinkQueue {
   /// Waits until the queue takes messages with `force`, or the link has ended. Returns false when neither has
   /// happened after `ms` milliseconds.
   [[nodiscard]] bool AwaitRoom(int ms);
-  /// Returns true when the queue was full and has lost messages. Each jam is told only once, and lasts until
-  /// the queue is empty.
+  /// Returns true when the queue was full and has lost messages. A jam begins with the first lost message and
+  /// lasts until the queue is empty. Each jam is told only once.
   [[nodiscard]] bool TakeOverrun() { return overrun_.exchange(false); }
   /// Ends the link's use of the queue. From now on messages are neither kept nor handed out, and whoever
   /// waits in Take or AwaitRoom goes on.
   void End();
 
  private:
-  /// Puts a message at the end of the queue. `fill` writes the message, and is called under the lock. So when
-  /// two threads queue the same variable, the later message has the newer value.
+  /// Puts a message at the end of the queue. `fill` writes the message. Returns false when the queue does not
+  /// take the message (see SendValue).
   template <class Fill>
   bool Enqueue(bool force, Fill fill);
 
@@ -64,7 +70,7 @@ class TWFlinkQueue {
   std::array<Message, slotCount> slots_;
   std::uint32_t oldest_ = 0;  ///< the slot of the oldest message
   std::uint32_t count_ = 0;   ///< the messages that wait
-  bool full_ = false;         ///< messages were lost since the queue was last empty
+  bool jammed_ = false;       ///< messages were lost since the queue was last empty
   bool ended_ = false;
   plat::Event changed_;  ///< set when a message is queued, and when the link ends
   plat::Event hasRoom_;  ///< set when the queue takes messages with `force` again, and when the link ends

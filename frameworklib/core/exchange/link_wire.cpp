@@ -12,12 +12,14 @@ struct Field {
   std::size_t size;
 };
 
-// What stands behind the name of an object. A name without a type code may reach over the first two places.
+// The places, in bytes, of what stands behind the name of an object. Only a variable has a type code and a
+// size. The longer name of a parameter or widget may use these two places as well.
 constexpr std::size_t typeCodeOffset = 40;
 constexpr std::size_t sizeOffset = 41;
 constexpr std::size_t writeOffset = 42;
 
-// What stands in a parameter's description, behind the type of its value in the first byte.
+// The places of what stands in a parameter's description. The first byte is the type of the parameter's
+// value.
 constexpr Field formatField{1, 47};
 constexpr Field minField{48, 8};
 constexpr Field defaultField{56, 8};
@@ -25,7 +27,7 @@ constexpr Field maxField{64, 8};
 constexpr Field valueField{72, 8};
 constexpr Field defaultTextField{80, 64};
 constexpr Field displayTextField{144, 64};
-constexpr Field excludedField{208, 64};
+constexpr Field excludedField{208, 64};  // the characters that the operator cannot type
 constexpr Field choicesField{272, 1808};
 
 /// Writes the text into the field, cut so that a zero byte is left at its end. The field must be zero before.
@@ -59,12 +61,16 @@ TWFlinkPayload TWFlinkName::Encode() const {
   payload[typeCodeOffset] = static_cast<char>(typeCode);
   payload[sizeOffset] = static_cast<char>(size);
   payload[writeOffset] = write ? 1 : 0;
-  // The name is written last, because a long name without a type code reaches over the first two places.
-  PutText(payload, {0, (typeCode == 0 ? maxLength : maxVariableLength) + 1}, name);
+  // The type code is 0 for the name of a parameter or widget. Such a name may be longer, and then covers the
+  // places of type code and size, which mean nothing for it. So the name is written last.
+  const std::size_t longest = typeCode == 0 ? maxLength : maxVariableLength;
+  PutText(payload, {0, longest + 1}, name);  // one byte more, for the zero byte at the end
   return payload;
 }
 
 TWFlinkName TWFlinkName::Decode(const TWFlinkPayload& payload) {
+  // The name goes up to the first zero byte of the payload. A long name of a parameter or widget covers the
+  // places of type code and size, so these two numbers have a meaning only for a variable.
   return {.name = GetText(payload, {0, payload.size()}),
           .typeCode = static_cast<std::uint8_t>(payload[typeCodeOffset]),
           .size = static_cast<std::uint8_t>(payload[sizeOffset]),
@@ -86,7 +92,8 @@ TWFlinkPayload EncodeDescription(const TWFparm::Description& description) {
   Field rest = choicesField;
   for (const std::string& choice : description.choices) {
     const std::size_t size = plat::any_from_utf8(choice).size() + 1;
-    // An empty text marks the end of the choices, so one byte has to stay free behind the last one.
+    // An empty text marks the end of the choices, so one byte has to stay free behind the last one. For the
+    // same reason the peer does not read the choices that stand behind an empty one.
     if (size + 1 > rest.size) break;
     PutText(payload, rest, choice);
     rest.offset += size;
@@ -96,6 +103,7 @@ TWFlinkPayload EncodeDescription(const TWFparm::Description& description) {
 }
 
 std::optional<TWFparm::Description> DecodeDescription(const TWFlinkPayload& payload) {
+  // `int8` is the first type of value, and `date` the last.
   if (payload[0] < TWFparm::int8 || payload[0] > TWFparm::date) return std::nullopt;
 
   TWFparm::Description description{.type = static_cast<TWFparm::Type>(payload[0]),
@@ -108,6 +116,8 @@ std::optional<TWFparm::Description> DecodeDescription(const TWFlinkPayload& payl
                                    .displayText = GetText(payload, displayTextField),
                                    .excluded = GetText(payload, excludedField),
                                    .choices = {}};
+  // The choices stand one behind the other, each with a zero byte at its end. They end at an empty text, or
+  // at the end of the field.
   std::string_view rest(payload.data() + choicesField.offset, choicesField.size);
   while (!rest.empty() && rest.front() != '\0') {
     description.choices.push_back(DecodeLinkText(rest));

@@ -12,7 +12,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::uint64_t largestFolder = 100 << 20;  // in bytes
+constexpr std::uint64_t largestFolder = 100 << 20;  // the most that all log files have together, in bytes
+/// The longest time for making an archive, and the time between two looks whether it was called off.
 constexpr int zipLimitMs = 120'000, lookPeriodMs = 100;
 
 /// A new folder for one archive. The folder is deleted with this object, and all that is in the folder too.
@@ -23,11 +24,11 @@ class ArchiveFolder {
     const fs::path parent = fs::temp_directory_path(error);
     for (int i = 0; !error; ++i) {
       path_ = parent / fmt::format("logs_machine.{}", i);
-      // False without an error means that the folder exists, because another thread makes an archive. Then
-      // the next number is tried.
+      // False without an error means that the folder already exists, for example because another thread is
+      // making an archive. Then the next number is tried.
       if (fs::create_directory(path_, error)) return;
     }
-    path_.clear();
+    path_.clear();  // an error has ended the loop, so there is no folder
   }
   ~ArchiveFolder() {
     std::error_code ignored;
@@ -46,14 +47,16 @@ class ArchiveFolder {
 /// Packs the folder "Logs" into a zip archive at the path `archive`. Returns false when that failed, took too
 /// long or was called off.
 bool Zip(const std::string& archive, const std::function<bool()>& isCalledOff) {
-  auto why = plat::RunResult::Outcome::running;
+  auto ignored = plat::RunResult::Outcome::running;  // Child::start writes here why it has failed
   // The options: pack as small as possible, write no messages, take all that is in the folder.
-  const auto zip = plat::Child::start({"zip", "-9", "-q", "-r", archive, plat::host_path("Logs")}, {}, why);
+  const auto zip =
+      plat::Child::start({"zip", "-9", "-q", "-r", archive, plat::host_path("Logs")}, {}, ignored);
   if (!zip) return false;
   for (int elapsedMs = 0; elapsedMs < zipLimitMs && !(isCalledOff && isCalledOff());
        elapsedMs += lookPeriodMs) {
     if (const auto result = zip->wait(lookPeriodMs)) return result->succeeded();
   }
+  // zip must have ended before this function returns, because the folder of the archive is then deleted.
   zip->kill();
   static_cast<void>(zip->wait());
   return false;
@@ -67,10 +70,14 @@ std::vector<plat::FileEntry> LOG_ListFiles() {
 
 int LOG_DeleteOldFiles(std::string_view spared) {
   std::vector<plat::FileEntry> files = LOG_ListFiles();
-  // The newest file comes first. Of files with the same time, the one with the later name counts as newer.
+  // The newest file has to come first. Of files with the same time, the one with the later name counts as
+  // newer. The list is sorted by name, and the stable sort keeps the order of files with the same time. So
+  // the list is reversed beforehand.
   std::ranges::reverse(files);
   std::ranges::stable_sort(files, std::greater(), &plat::FileEntry::modified);
 
+  // `total` also counts the deleted files. So once the limit is passed, all older files are deleted too,
+  // except `spared`.
   std::uint64_t total = 0;
   int failed = 0;
   for (const plat::FileEntry& file : files) {

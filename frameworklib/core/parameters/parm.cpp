@@ -12,8 +12,8 @@
 
 namespace {
 
-/// Returns the value as a variable of type T holds it. A whole number that is too large keeps only its low
-/// bits, so -1 becomes 255 in an unsigned byte.
+/// Returns the value as a variable of type T holds it. A whole number that does not fit keeps only its low
+/// bits, so -1 becomes 255 in an unsigned byte. A float takes the nearest value that it can hold.
 template <class T>
 T InType(double value) {
   if constexpr (std::is_integral_v<T>) {
@@ -53,6 +53,8 @@ TWFparm::TWFparm(std::string_view name, std::string_view defaultText, plat::Guar
   InitText(name, defaultText, bound, id, format, excluded, std::move(choices));
 }
 
+// The copy is in no registry and no file, and no peer can find or follow it. So the members that serve only
+// for that, such as `registered_`, `group_` and `subscribers`, are not copied.
 TWFparm::TWFparm(const TWFparm& other)
     : type_(other.type_.load()),
       editing_(other.editing_.load()),
@@ -76,6 +78,8 @@ TWFparm::~TWFparm() {
 void TWFparm::Init(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
                    std::string_view format, TWFchoices choices) {
   if (!IsValid()) return;
+  // TWFbound lists the variables' types in the order of `Type`, so the index of a variable's type in that
+  // list is the parameter's type.
   if (bound.index() >= text)
     throw std::logic_error("A number cannot be bound to a text: " + std::string(name));
   Renew(name, bound, id);
@@ -102,14 +106,17 @@ void TWFparm::InitDouble(std::string_view name, double min, double defaultValue,
 }
 
 void TWFparm::InitChoices(std::string_view name, TWFchoices choices, int id) {
+  // The limits of 0 and 100 are the same for every list. A typed index must lie within them, and must also be
+  // the index of a choice.
   Init(name, 0, 0, 100, TWFunbound<std::uint8_t>, id, "", std::move(choices));
 }
 
 void TWFparm::Renew(std::string_view name, TWFbound bound, int id) {
   TWFparmRegistry& registry = TWFparmRegistry::Instance();
-  // After the first Load, a parameter that has a name must stay in the registry: taking it out would end the
-  // store, which saves all parameters. So CheckNew gets the old name, for which it throws after the first
-  // Load. A parameter that has no name yet is checked by its new name.
+  // CheckNew throws when the id is out of range. After the first Load it also throws for every name that is
+  // not empty. A parameter that is in the registry with a name is checked by this old name, because its new
+  // name may be empty. After the first Load such a parameter must stay in the registry: taking it out would
+  // also destroy the store, which saves all parameters. Any other parameter is checked by its new name.
   registry.CheckNew(registered_ && !name_.empty() ? name_ : name, id);
   if (std::exchange(registered_, false)) registry.Remove(*this);
   name_ = name;
@@ -125,6 +132,7 @@ void TWFparm::Renew(std::string_view name, TWFbound bound, int id) {
 void TWFparm::SetUpNumber(Type type, double min, double defaultValue, double max, std::string_view format,
                           TWFchoices choices) {
   details_.with([&](Details& details) {
+    // The type changes under the lock too, so whoever holds the lock reads a type that fits the details.
     type_ = type;
     // A parameter without a usable format shows a whole number without decimals, and any other with two.
     details.format = {format, TWFparmFormat::Argument::number, type < real32 ? "%.0lf" : "%.2lf"};
@@ -164,8 +172,9 @@ TWFparm& TWFparm::GetById(int id) {
 TWFparm& TWFparm::GetByIdChecked(int id) {
   TWFparm& parm = GetById(id);
   if (parm.IsValid()) return parm;
-  // The message tells how the id is wrong: no parameter has an id yet, the id is above all others, or it lies
-  // in a gap.
+  // The message tells how the id is wrong. The first message is for a program that has not made its
+  // parameters yet, and so cannot have loaded them either. The others say that the id is above all others, or
+  // that it lies in a gap.
   int highest = 0;
   for (const TWFparm* one : All()) highest = std::max(highest, one->id());
   throw std::logic_error(highest == 0   ? "Cannot access parameter before calling 'Load()'"
@@ -299,20 +308,23 @@ void TWFparm::ResetToDefault() {
   } else {
     PutNumber(default_);
   }
-  Changed(true);
+  Changed(true);  // does nothing while an edit is open
 }
 
 void TWFparm::PutNumber(double value, std::int8_t sign) {
+  if (type_ < real32) value = std::trunc(value);  // the types before `real32` are whole numbers
   // The bound variable is written before the value. Otherwise a thread that sees the new value could find the
-  // old content in the variable, and take it for a change made by the program.
-  if (type_ < real32) value = std::trunc(value);
-  if (!editing_) value = WriteBound(value, {});
+  // old content in the variable, and take it for a change made by the program. A thread that finds the new
+  // content beside the old value takes over the new value a moment early, which does no harm.
+  if (!editing_) value = WriteBound(value, /*text=*/{});
   value_ = value;
   sign_ = sign;
 }
 
 void TWFparm::PutText(std::string text) {
-  if (!editing_) WriteBound(0, text);
+  // The bound variable is written before the text, so that no thread takes its old content for a change made
+  // by the program.
+  if (!editing_) WriteBound(/*value=*/0, text);
   details_.with([&](Details& details) {
     value_ = ValueOfText(text, details.choices);
     // The swap leaves the old text in `text`, so its memory is freed after the lock.
@@ -346,8 +358,10 @@ int TWFparm::ChoiceCount() const {
 void TWFparm::SetChoices(TWFchoices choices) {
   if (!IsValid()) return;
   details_.with([&](Details& details) {
+    // The swap leaves the old list in `choices`, so its memory is freed after the lock.
     std::swap(details.choices, choices);
-    // A text keeps its wording, but may have another place in the new list.
+    // The value of a text is its index in the list of choices. In the new list the same text may have another
+    // index.
     if (IsText()) value_ = ValueOfText(details.text, details.choices);
   });
 }
@@ -386,10 +400,11 @@ TWFpage* TWFparm::page() const {
 
 std::string TWFparm::BeginEdit() {
   if (!IsValid()) return {};
-  // The edit has to begin with what the program has written into the bound variable.
+  // The edit has to begin with what the program has written into the bound variable. LoadBound also notes
+  // that this change is still to be saved and told to the peers.
   LoadBound();
-  const std::string typed = details_.with([&](Details& details) {
-    // An edit that is open already keeps the value from before.
+  const std::string present = details_.with([&](Details& details) {
+    // If an edit is already open, the value from before that edit is kept.
     if (!editing_) {
       details.savedText = details.text;
       saved_ = value_;
@@ -397,28 +412,30 @@ std::string TWFparm::BeginEdit() {
     return details.text;
   });
   editing_ = true;
-  return type_ == text ? typed : "";
+  return type_ == text ? present : "";
 }
 
 void TWFparm::EndEdit() {
   if (!IsValid()) return;
-  sign_ = 0;
-  // The bound variable is written before the edit is closed. From then on other threads compare it with the
-  // value, and would take its old content for a change made by the program.
+  sign_ = 0;  // a '-' or '+' that was typed without a number is no longer shown
+  // The bound variable is written before the edit is closed. Once the edit is closed, other threads compare
+  // the variable with the value, and would take old content of the variable for a change made by the program.
   value_ = WriteBound(value_, GetText());
   editing_ = false;
-  // Tells the browsers that follow the program that a parameter has changed.
+  // Tells the browsers that follow the program of the new value. Changes without an edit are told to them
+  // elsewhere, such as when a control of the panel is refreshed.
   SSE_NotifyChannel(sseParameters);
   Changed(true);
 }
 
 void TWFparm::CancelEdit() {
   if (!editing_) return;
+  // The bound variable needs no change, because the edit has never written it.
   details_.with([&](Details& details) {
     details.text = details.savedText;
     value_ = saved_;
   });
-  sign_ = 0;
+  sign_ = 0;  // a '-' or '+' that was typed without a number is no longer shown
   editing_ = false;
 }
 
@@ -440,8 +457,8 @@ double TWFparm::WriteBound(double value, const std::string& text) {
           using T = typename Variable::value_type;
           const T held = InType<T>(value);
           *variable = held;
-          // Only a whole number is taken back from the variable. A float may round the value, which the
-          // parameter keeps as it was.
+          // A variable for whole numbers may now hold another number, which the parameter then takes too. A
+          // float holds the nearest value that it can, but the parameter keeps the exact one.
           if constexpr (std::is_integral_v<T>) value = held;
         }
       },
@@ -493,7 +510,8 @@ bool TWFparm::BoundDiffers() const {
 
 void TWFparm::LoadBound() {
   // The value changes only if it is still the one that was compared. If another thread has set the parameter
-  // meanwhile, that newer value stays.
+  // meanwhile, that newer value stays. `boundChanged_` notes that the new value is not yet saved, and that
+  // the peers do not know it yet.
   if (!IsText()) {
     double seen = value_;
     const auto now = BoundNumberOtherThan(seen);
@@ -524,7 +542,8 @@ void TWFparm::TellBoundChange() {
 TWFparm::Description TWFparm::Describe() const {
   // Format takes the lock of `details_`, so it has to be called before that lock is held.
   const std::string shown = Format(forDisplay);
-  // The peer gets the newest value, which the program may have written into the bound variable.
+  // This is the parameter's own value. The program may have written a newer value into the bound variable.
+  // BoundNumberOtherThan returns that newer value below, and the peer then gets it.
   const double value = GetDouble();
   return details_.with([&](const Details& details) {
     Description description{.type = type_,
@@ -537,7 +556,8 @@ TWFparm::Description TWFparm::Describe() const {
                             .displayText = shown,
                             .excluded = Excluded(details),
                             .choices = {}};
-    // A special type of text is stored with a plain format. The peer gets the format that names the type.
+    // Addresses, times and dates are shown with the format "%s". But the peer gets the format that names
+    // their type, such as "%T".
     for (const auto& [type, format] : typeFormats) {
       if (type_ == type) description.format = format;
     }
@@ -549,8 +569,11 @@ TWFparm::Description TWFparm::Describe() const {
 bool TWFparm::ApplyDescription(const Description& description) {
   if (!IsValid() || !name_.empty() || IsBound()) return false;
   if (description.type < int8 || description.type > date) return false;
+  // An edit that is open ends, and the description replaces what was typed. But the typed value stays when
+  // one of the description's numbers is refused below.
   editing_ = false;
-  // The peer's text for display already contains the peer's own offset.
+  // The value is taken from the peer's text for display, at the end of this function. That text already
+  // contains the peer's offset, so this parameter has none of its own.
   offset_ = 0;
   TWFchoices choices;
   if (!description.choices.empty()) {
@@ -565,5 +588,6 @@ bool TWFparm::ApplyDescription(const Description& description) {
     SetUpNumber(description.type, description.min, description.defaultValue, description.max,
                 description.format, std::move(choices));
   }
+  // `notify` is off, so no peer is told of a value that has itself come from a peer.
   return SetText(description.displayText, {.notify = false});
 }

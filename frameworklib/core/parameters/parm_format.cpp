@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::size_t longestText = 63;  ///< in bytes
+constexpr std::size_t longestText = 63;  ///< the most bytes that a parameter shows
 
 /// Returns how many digits the text begins with.
 std::size_t CountDigits(std::string_view text) {
@@ -29,6 +29,7 @@ bool TWFparmFormat::Split(std::string_view format) {
   conversion_.clear();
   after_.clear();
   while (!format.empty()) {
+    // The text to which a plain character belongs: the one before the conversion, or the one after it.
     std::string& side = conversion_.empty() ? before_ : after_;
     if (format[0] != '%') {
       side += format[0];
@@ -40,24 +41,26 @@ bool TWFparmFormat::Split(std::string_view format) {
       format.remove_prefix(2);
       continue;
     }
-    // There is only one value to show.
+    // A second conversion is refused, because there is only one value to show.
     if (!conversion_.empty()) return false;
 
-    // A conversion consists of '%', flags, width, precision and letter. These are the places where its parts
-    // begin.
-    const std::size_t width = std::min(format.find_first_not_of("-+ #0", 1), format.size());
-    std::size_t end = width + CountDigits(format.substr(width));
-    const std::size_t precision = end;
+    // A conversion consists of '%', flags, width, precision and letter, as in "%+6.2f". `widthAt` and
+    // `precisionAt` are the places where those parts begin, and `end` moves on to the letter.
+    const std::size_t widthAt = std::min(format.find_first_not_of("-+ #0", 1), format.size());
+    std::size_t end = widthAt + CountDigits(format.substr(widthAt));
+    const std::size_t precisionAt = end;
     if (format.substr(end).starts_with('.')) end += 1 + CountDigits(format.substr(end + 1));
-    // More than two digits would only ask for a text that is longer than any that is shown. (The precision
-    // also has its point.)
-    if (precision - width > 2 || end - precision > 3) return false;
+    // A width or precision of more than two digits is refused, because it asks for a text that is longer than
+    // any that a parameter shows. The precision has one character more, its point.
+    if (precisionAt - widthAt > 2 || end - precisionAt > 3) return false;
     conversion_ = format.substr(0, end);
-    bareConversion_ = '%' + conversion_.substr(precision);
+    // The function Number returns the number alone. It uses the same conversion without flags and width.
+    bareConversion_ = '%' + conversion_.substr(precisionAt);
 
     const bool isNumber = argument_ == Argument::number;
     // The 'l' of "%lf" has no meaning, and the conversion is kept without it.
     if (isNumber && format.substr(end).starts_with('l')) ++end;
+    // The number is always a double, so a conversion for whole numbers, such as "%d", is refused.
     const std::string_view letters = isNumber ? "fFeEgG" : "s";
     if (end == format.size() || letters.find(format[end]) == letters.npos) return false;
     conversion_ += format[end];
@@ -68,6 +71,8 @@ bool TWFparmFormat::Split(std::string_view format) {
 }
 
 std::string TWFparmFormat::Number(double number) const {
+  // A format without a conversion for a number, such as "mm", does not tell how many decimals to show. In
+  // that case there are two.
   if (argument_ != Argument::number || conversion_.empty()) return fmt::format("{:.2f}", number);
   return fmt::sprintf(bareConversion_, number);
 }

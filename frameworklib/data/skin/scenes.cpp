@@ -41,7 +41,7 @@ QRgb Shaded(double part) {
 }  // namespace
 
 void DrawGround(Canvas& canvas) {
-  // A canvas that is lower than a page shows the upper part of the page's ground.
+  // A canvas that is not as high as a page shows only the upper part of the page's ground.
   QRectF page = canvas.area;
   page.setHeight(pageHeight);
   DrawShade(canvas, page, canvas.colours.groundTop, canvas.colours.groundBottom);
@@ -65,7 +65,7 @@ void DrawStandby(Canvas& canvas) {
 }
 
 void DrawTab(Canvas& canvas) {
-  constexpr double lineAt = 114;
+  constexpr double lineAt = 114;  // pixels from the top
   constexpr QRectF tab(743, 73, 54, 60);
   DrawGround(canvas);
 
@@ -84,10 +84,11 @@ void DrawTab(Canvas& canvas) {
 
 void DrawMessageBox(Canvas& canvas, std::string_view symbol, QRgb colour) {
   // The program writes the message around the height of 250 pixels. So the middle of the box lies there, and
-  // the picture stays empty above and below it.
+  // the upper part of the picture stays empty.
   constexpr QRectF window(0, 104, 750, 292);
-  constexpr double signWidth = 270;  // of the coloured part at the left
+  constexpr double signWidth = 270;  // pixels; the width of the coloured part at the left
   const QPainterPath outline = RoundBox(window, 10);
+  // The sign is the left part of the window, `signWidth` pixels wide.
   QPainterPath sign;
   sign.addRect(window.adjusted(0, 0, signWidth - window.width(), 0));
 
@@ -123,6 +124,7 @@ void DrawEmergencyStop(Canvas& canvas) {
   disc(0, caution);
   disc(34, Mix(danger, black, 0.45));
   disc(42, danger);
+  // Two arrows in a circle, like those on a button that has to be turned to release it.
   DrawSymbol(canvas, "autorenew", Middle(plate, 100), white);
 }
 
@@ -144,8 +146,8 @@ void DrawWarning(Canvas& canvas, const QPainterPath& symbol) {
   DrawShape(canvas, RoundBox(plate.adjusted(border, border, -border, -border), 6), caution);
 
   const double scale = 0.8 * plate.height() / symbolSize;
-  const QPointF middle = plate.center() - QPointF(symbolSize / 2, symbolSize / 2) * scale;
-  DrawShape(canvas, QTransform().translate(middle.x(), middle.y()).scale(scale, scale).map(symbol),
+  const QPointF corner = plate.center() - QPointF(symbolSize / 2, symbolSize / 2) * scale;
+  DrawShape(canvas, QTransform().translate(corner.x(), corner.y()).scale(scale, scale).map(symbol),
             signalInk);
 }
 
@@ -155,10 +157,11 @@ void DrawRoundLamp(Canvas& canvas) {
     shape.addEllipse(place);
     DrawShape(canvas, shape, colour);
   };
+  // A light rim and a dark ring lie around the lamp's colour.
   disc(canvas.area, white);
   disc(canvas.area.adjusted(3, 3, -3, -3), Shaded(0.7));
   disc(canvas.area.adjusted(8, 8, -8, -8), lamp);
-  disc({20, 17, 14, 10}, white);  // a reflection of light
+  disc({20, 17, 14, 10}, white);  // a reflection of light, in its place on a lamp of 68 x 68 pixels
 }
 
 void DrawBarLamp(Canvas& canvas) {

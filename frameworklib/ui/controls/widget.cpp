@@ -16,7 +16,9 @@
 
 namespace {
 
-constexpr int largeLamp = 17;  ///< the width and height of a lamp without UI_SMALL, in pixels
+/// The width and height of a lamp without UI_SMALL, in pixels. The widths and places of lamps are worked out
+/// with this number, also those of small lamps.
+constexpr int largeLamp = 17;
 
 /// Returns the first `count` characters of the text, which can be more bytes than that.
 std::string FirstCharacters(std::string_view text, std::size_t count) {
@@ -43,7 +45,8 @@ void TWFwidget::Create(TWFwnd& newWindow, const TWFcontrol& control) {
     dc.SelectFont(UI_StyleFont(style));
     text = dc.GetTextExtent(caption_);
     dc.SelectFont(before);
-    // The caption gets 14 or 10 pixels of space. Scroll bars have the bit UI_BUTTON too.
+    // The caption gets 14 pixels of space in a button or scroll bar, which both have the bit UI_BUTTON. In
+    // all other controls it gets 10 pixels.
     if (control.width == 0) size.width = text.width + ((style & UI_BUTTON) != 0 ? 14 : 10);
     if (control.height == 0) size.height = text.height;
   }
@@ -51,6 +54,8 @@ void TWFwidget::Create(TWFwnd& newWindow, const TWFcontrol& control) {
   y = place.y;
   width = size.width;
   height = size.height;
+  // The next control begins here if its declared place is -1. A lamp or an icon can still change the widget's
+  // size further down in this function. That does not count for the next control.
   newWindow.SetLastPlaced(x + width, y + height);
 
   if (Kind() == UI_LED) {
@@ -65,7 +70,8 @@ void TWFwidget::Create(TWFwnd& newWindow, const TWFcontrol& control) {
   if (!control.icon.empty()) {
     iconName_ = control.icon;
     icon_ = UI_LoadImage(iconName_);
-    // The icon's size comes last, so it counts more than that of the caption.
+    // If the width or height of a control is left open, the control is as large as its icon, even if it also
+    // has a caption.
     if (icon_ && (control.width == 0 || control.height == 0)) {
       width = icon_->width();
       height = icon_->height();
@@ -101,9 +107,12 @@ void TWFwidget::Attach(TWFwnd& newWindow, const TWFcontrol& control) {
   id = control.id;
   name = control.name;
   style = control.style;
+  // A control shows and edits the parameter that has the same id, if there is one.
   TWFparm& bound = TWFparm::GetById(control.id);
   parameter = bound.IsValid() ? &bound : nullptr;
   ownerPage = control.ownerPage;
+  // `linked` is the widget that lies on this one, and `below_` the widget under this one. The window sets the
+  // first when it makes the upper widget, and drawing sets the second.
   linked = nullptr;
   below_ = nullptr;
   scrollPosition = rowsVisible = pageStep = rowsTotal = 0;
@@ -113,7 +122,9 @@ void TWFwidget::Attach(TWFwnd& newWindow, const TWFcontrol& control) {
   state_ = 0;
   visible_ = false;
   enabled_ = true;
-  *pressed_ = 0;  // owesRelease_ stays: a press that is still held gets its release in any case
+  // For a widget of the panel, `pressed_` leads to a word outside the widget, to which drivers can be bound.
+  // `owesRelease_` stays as it is, so that a press that is still held gets its release.
+  *pressed_ = 0;
   valueText_.clear();
   iconName_.clear();
   icon_ = nullptr;
@@ -122,11 +133,14 @@ void TWFwidget::Attach(TWFwnd& newWindow, const TWFcontrol& control) {
   fill_.reset();
   columns_.clear();
   margins_ = {};
+  // The place and the caption stay as they were. Create sets them afterwards, and a page out of sight needs
+  // neither.
 }
 
 void TWFwidget::Translate(std::string_view text, bool withFirstLine) {
   const TWFtranslated translated = TheApp->Translate(text);
-  // The colour is there only while the program shows which texts are translated.
+  // The text has a colour only while the program checks its translations (see TWFlanguages). The colour then
+  // shows whether the text is translated.
   if (translated.colour != 0) textColour_ = translated.colour;
   if (!withFirstLine) {
     caption_ = translated.text;
@@ -145,6 +159,8 @@ int TWFwidget::SetText(const char* format, ...) {
   const int length = std::vsnprintf(text, sizeof text, format, arguments);
   va_end(arguments);
   if (length < 0) return -1;
+  // vsnprintf has already cut the text to this length, so plat::cut only makes a view of it. The last
+  // character may be cut in half. Nobody sees that, because PutText keeps 159 characters at most.
   const std::string_view kept = plat::cut(text, sizeof text - 1);
   PutText(kept, true);
   return static_cast<int>(kept.size());
@@ -165,14 +181,20 @@ void TWFwidget::PutText(std::string_view text, bool writeParameter) {
     if (isField && writeParameter) bound = parameter;
     std::string& shown = isField ? valueText_ : rawCaption_;
     isNew = kept != shown;
+    // An unchanged text is drawn only if the widget is stale: its last drawing was left out while pages were
+    // built out of sight.
     if (!isNew && !stale_) return;
     shown = kept;
-    if (!isField) Translate(kept, false);
+    if (!isField) Translate(kept, /*withFirstLine=*/false);  // the upper line of a caption stays
   }
   // The parameter and the window are called without the lock.
   if (isNew && bound) {
     bound->SetText(kept);
-    if (!bound->name().empty() || !bound->subscribers.IsEmpty()) window->OnValuesChanged();
+    // OnValuesChanged is there for a window that has to know of changed values. No window of this program
+    // overrides it. The window is told only of parameters that are known elsewhere: those that have a name,
+    // or that other programs follow.
+    const bool isKnownElsewhere = !bound->name().empty() || !bound->subscribers.IsEmpty();
+    if (isKnownElsewhere) window->OnValuesChanged();
   }
   Redraw();
 }
@@ -190,11 +212,14 @@ void TWFwidget::RefreshValue() {
   if (id == 0 || !listed || !bound) return;
   bound->LoadBound();  // the program may have written a new value into the bound variable
   const std::string value = bound->Format(TWFparm::forDisplay);
-  SSE_NotifyChannel(sseParameters);
+  SSE_NotifyChannel(sseParameters);  // tells browsers that a parameter may have changed
 
   const auto lock = Lock();
+  // Every widget with a parameter keeps the text of the value, and is drawn again when that text has changed.
+  // But only a field shows the text.
   const bool isNew = value != valueText_;
   valueText_ = value;
+  // TakeState reads the state from the parameter too, except in fields and in widgets with a list of choices.
   if (TakeState(state_) || isNew) Redraw();
 }
 
@@ -212,25 +237,31 @@ void TWFwidget::Enable(bool enable) {
 }
 
 void TWFwidget::Show(bool show) {
+  // A widget is `listed` while it belongs to what its window shows. Any other widget can be shown or
+  // hidden only while the panel builds or refreshes hidden pages for browsers.
   if (id == 0 || (!listed && !IsBuiltOutOfSight())) return;
   const auto lock = Lock();
   // While the layout editor shows all widgets, none can be hidden.
   if (const UIeditor* editor = window->Editor(); editor && editor->ShowsAllWidgets()) show = true;
-  // A widget that stays hidden is not drawn, because that would wipe what is shown in its place.
+  // A widget that stays visible is drawn only if its last drawing was left out. A widget that stays hidden is
+  // not drawn, because that would wipe what is shown in its place.
   if (visible_ == show && !(show && stale_)) return;
   visible_ = show;
+  // Draw also wipes a widget that has just been hidden. While the GUI thread builds the window, nothing is
+  // drawn here, because the window draws its visible widgets afterwards.
   if (!IsBeingBuilt()) Draw();
 }
 
 void TWFwidget::SetState(int state) {
   if (id == 0) return;
   const auto lock = Lock();
-  // A widget in state 1 stays there until state 0 is set.
+  // In the state 1, any `state` but 0 counts as 1. SetStateEx can set the state 2 then.
   if (TakeState(state != 0 && state_ == 1 ? 1 : state)) Redraw();
 }
 
 void TWFwidget::SetStateEx(int state, int ledColour, bool blink) {
   if (id == 0) return;
+  // PutBlink may have to wait for the panel's lock, so it is called before this function takes a lock.
   PutBlink(blink);
   const auto lock = Lock();
   const std::uint32_t before = style;
@@ -253,8 +284,10 @@ void TWFwidget::PutBlink(bool blink) {
 
 void TWFwidget::SetIcon(std::string_view newName, bool blink) {
   if (id == 0) return;
+  // PutBlink may have to wait for the panel's lock, so it is called before this function takes a lock.
   PutBlink(blink);
   const auto lock = Lock();
+  // An unchanged icon is drawn only if the widget's last drawing was left out (`stale_`).
   if (newName == iconName_ && !stale_) return;
   iconName_ = newName;
   icon_ = newName.empty() ? nullptr : UI_LoadImage(newName);
@@ -284,7 +317,8 @@ void TWFwidget::SetMargins(int newX, int newY) {
 
 void TWFwidget::LoadStateImages(std::string_view newName) {
   if (id == 0) return;
-  // By TWFlook, which has two looks for an enabled widget.
+  // One name for each TWFlook, in the same order. TWFlook has two looks for an enabled widget, which both
+  // show the picture "enabled".
   static constexpr std::array states = {"disabled", "enabled", "enabled", "pressed", "hilight"};
   const auto lock = Lock();
   for (std::size_t i = 0; i < states.size(); ++i) {

@@ -17,18 +17,19 @@
 
 namespace {
 
-constexpr TWFcolour grey = UI_RGB(150, 150, 150);  ///< of a disabled caption
+constexpr TWFcolour grey = UI_RGB(150, 150, 150);  ///< the colour of a disabled widget's caption
 
 // How much a picture covers what lies below it, from 0 to 255.
 constexpr int opaque = 255;
 constexpr int faint = 150;
 
 // The least contrast between a caption and its ground. The accessibility guidelines of the web ask for 4.5 to
-// 1, and a disabled widget gets 3 to 1. Both are a little higher here, because a ground can be shaded.
+// 1. For a disabled widget 3 to 1 counts as enough. Both numbers are a little higher here, because a ground
+// can be shaded.
 constexpr double readable = 4.7;
 constexpr double readableDisabled = 3.3;
 
-/// How TWFdc draws a caption, by the alignment bits of the widget's style.
+/// The format in which TWFdc draws a caption, for each alignment that a widget's style can have.
 constexpr std::array<unsigned, 11> captionFormats = {
     DT_BOTTOM | DT_LEFT,     // UI_BOTTOMLEFT
     DT_BOTTOM | DT_CENTER,   // UI_BOTTOMCENTER
@@ -42,7 +43,7 @@ constexpr std::array<unsigned, 11> captionFormats = {
     DT_VCENTER | DT_LEFT,    // UI_LEFT_ELLIPSIS
     DT_VCENTER | DT_LEFT,    // UI_LEFT_FIT
 };
-/// How TWFdc draws a column, by TWFwidget::Column::alignment.
+/// The format in which TWFdc draws a column of a caption, for each value of TWFwidget::Column::alignment.
 constexpr std::array<unsigned, 3> columnFormats = {DT_LEFT, DT_CENTER, DT_RIGHT};
 
 /// Returns the picture of a lamp in `colour`. Where there is no such colour, returns the lamp in `fallback`,
@@ -53,24 +54,27 @@ const auto& LampOf(const Lamps& lamps, std::int64_t colour, std::uint32_t fallba
   return lamps[static_cast<std::size_t>(exists(colour) ? colour : exists(fallback) ? fallback : 0)];
 }
 
-/// Returns the colour at that point, on which a text is to be written. White where nothing is drawn.
+/// Returns the colour at that point, on which a text is to be written. Returns white where nothing is drawn.
 TWFcolour GroundAt(TWFdc& dc, int x, int y) {
   const QImage& picture = dc.Picture();
   const QRgb pixel = picture.valid(x, y) ? picture.pixel(x, y) : 0;
   return qAlpha(pixel) == 0 ? UI_WHITE : UI_RGB(qRed(pixel), qGreen(pixel), qBlue(pixel));
 }
 
-/// Draws the shape again and again, up to `distance` pixels around its place. What is drawn there next gets
-/// an outline in this way.
+/// Draws copies of the shape, up to `distance` pixels around its place. The caller then draws the shape
+/// itself over them in another colour, so the copies become its outline.
 void DrawAround(TWFdc& dc, int x, int y, const TWFimage& shape, int distance) {
   for (int dy = -distance; dy <= distance; ++dy) {
     for (int dx = -distance; dx <= distance; ++dx) {
+      // The `+ 1` lets the diagonal copies take part at a distance of 1. Without them the outline would be
+      // missing at the shape's corners.
       if (dx * dx + dy * dy <= distance * distance + 1) dc.DrawBitmap(x + dx, y + dy, shape, opaque);
     }
   }
 }
 
-/// Draws one line of text in the selected font, with its outline if it has one.
+/// Draws one line of text in the selected font, with its outline if it has one. UI_DrawCaption can draw two
+/// lines, so it gets an empty upper line here.
 void DrawLine(TWFdc& dc, std::string_view text, const TWFrect& room, unsigned format, const TWFink& ink) {
   if (ink.outline) {
     TWFdc shape(room.right - room.left, room.bottom - room.top);
@@ -85,7 +89,8 @@ void DrawLine(TWFdc& dc, std::string_view text, const TWFrect& room, unsigned fo
 
 /// Returns the icon of that name as a shape in `colour`, even if the name asks for another colour.
 TWFimage Tinted(std::string name, TWFcolour colour) {
-  // Of two colours in a name the first one holds, so this one goes in before any other.
+  // UI_LoadImage takes the first colour in a name, so `colour` goes in before any other. The alpha 00 gives
+  // this one colour to the whole shape.
   name.insert(std::min(name.find('#'), name.size()),
               fmt::format("#00{:02X}{:02X}{:02X}", colour & 0xFF, colour >> 8 & 0xFF, colour >> 16));
   return UI_LoadImage(name);
@@ -101,11 +106,14 @@ void TWFwidget::Draw() {
   if (id == 0) return;
   const auto lock = Lock();
   if (IsBuiltOutOfSight()) {
+    // Nothing is drawn now, whichever thread asks for it. `stale_` notes that, so a later call such as
+    // SetText draws the widget even if it changes nothing.
     stale_ = true;
-    // Nothing is drawn now, but the state follows the parameter all the same.
+    // The state of a visible widget follows its parameter all the same, as it does when the widget is drawn.
     if (IsShown()) TakeState(state_);
-    // Only the GUI thread works out of sight. Another thread means the widget on the screen, so the GUI
-    // thread draws that later. The panel may be gone by then.
+    // All pages share one set of widgets. Only the GUI thread builds pages out of sight, and the page on the
+    // screen has its widgets back after that. A call on any other thread is for the page on the screen. So
+    // the GUI thread draws the widget later. The panel may be gone by then.
     if (!UI_IsGuiThread()) {
       UI_Post([shown = id.load()] {
         if (ThePanel) ThePanel->Widget(shown).Draw();
@@ -116,7 +124,7 @@ void TWFwidget::Draw() {
   if (!listed) return;
 
   // Widgets that lie on one another are drawn together, the lowest first: each of them covers part of those
-  // below it.
+  // below it. First all of them are wiped. A hidden widget is not painted again, so it disappears.
   const std::vector<TWFwidget*> stack = LinkedStack();
   for (const TWFwidget* widget : stack) {
     window->RestoreBackground(widget->x, widget->y, widget->width, widget->height);
@@ -126,14 +134,16 @@ void TWFwidget::Draw() {
 }
 
 std::vector<TWFwidget*> TWFwidget::LinkedStack() {
-  // The widget in `below_` may have become another control since, so it counts only if it still leads back
-  // here.
+  // `linked` leads to the widget that lies on this one, and `below_` to the widget under this one. That
+  // widget may have become another control since, so it counts only if its `linked` still leads back here.
   TWFwidget* lowest = this;
   while (lowest->below_ && lowest->below_->listed && lowest->below_->linked == lowest)
     lowest = lowest->below_;
 
   std::vector<TWFwidget*> stack;
   for (TWFwidget* widget = lowest; widget && widget->listed; widget = widget->linked) {
+    // The upper widget learns on which widget it lies. So when the upper widget is drawn next, this function
+    // finds the lowest one from there.
     if (widget->linked) widget->linked->below_ = widget;
     // A width or height of 0 would stand for the whole window.
     if (widget->width > 0 && widget->height > 0) stack.push_back(widget);
@@ -175,15 +185,21 @@ TWFwidget::Look TWFwidget::CurrentLook() const {
   look.alpha = look.enabled ? opaque : faint;
 
   const bool isButton = Kind() == UI_BUTTON;
-  // A label that has a lamp shows its state by the lamp alone.
-  look.on = (style & UI_LED_COLOUR_MASK) == 0 ? (isLabel || isButton) && state_ != 0 : isButton && state_ > 0;
+  // Only buttons and labels can look as if they were on. Without a lamp they do so in every state but 0. A
+  // button with a lamp does so only in the states above 0, in which the lamp is lit too. A label with a lamp
+  // never does, because the lamp alone shows its state. A state can be below 0 when it is the value of a
+  // parameter.
+  const bool hasLamp = (style & UI_LED_COLOUR_MASK) != 0;
+  look.on = hasLamp ? isButton && state_ > 0 : (isLabel || isButton) && state_ != 0;
+  // A button that is on has a face of its own (`filled`). But while the button is pressed or busy it has the
+  // face for that, which does not show whether the button is on.
   look.filled = look.on && isButton && look.face != TWFlook::pressed && busyLook == 0;
   return look;
 }
 
 void TWFwidget::DrawButton(TWFdc& dc, const Look& look) {
   const bool hasFace = Kind() == UI_BUTTON;
-  taken_.clear();
+  taken_.clear();  // what is drawn before the caption notes here which places the caption has to avoid
   if (hasFace) DrawFace(dc, look);
   // The colour in the middle of the widget counts as its ground.
   const TWFcolour ground = GroundAt(dc, x + width / 2, y + height / 2);
@@ -197,20 +213,23 @@ void TWFwidget::DrawButton(TWFdc& dc, const Look& look) {
   // outline in the colour of the ground.
   if (!hasFace && icon_ && !UI_IsLight(ink.colour)) ink.outline = ground;
   DrawCaption(dc, ink);
-  dc.SetClip(0, 0, 0, 0, TWFdc::set);
+  dc.SetClip(0, 0, 0, 0, TWFdc::set);  // from here on the whole picture can be drawn into again
 }
 
 void TWFwidget::DrawFace(TWFdc& dc, const Look& look) {
   const int busy = busyLook;
-  // The busy looks 1 and 2 are the faces TWFlook::pressed and TWFlook::highlight.
+  // While the button's long command runs, the panel changes `busyLook` between 1 and 2, so that the button
+  // flashes. 1 stands for the face TWFlook::pressed, and 2 for TWFlook::highlight.
   const int face = busy != 0 ? busy + 2 : static_cast<int>(look.face);
   if (faces_[face]) {
-    // While a widget with faces of its own is on, it shows the highlighted one.
+    // The widget has faces of its own. While it is on, it shows the highlighted one, whatever `face` says.
     const int shown = state_ != 0 ? static_cast<int>(TWFlook::highlight) : face;
     dc.DrawFrameImage(x, y, width, height, faces_[shown], opaque);
   } else if (const TWFimage on = look.filled ? UI_Skin()->buttonsOn[look.enabled] : nullptr) {
     dc.DrawFrameImage(x, y, width, height, on, opaque);
   } else {
+    // The skin has a face for each look. A button that is on gets that face too when the skin has no special
+    // face for buttons that are on.
     dc.DrawButtonImage(x, y, width, height, (style & UI_ALTERNATE_SKIN) != 0, face);
   }
 }
@@ -224,7 +243,9 @@ void TWFwidget::DrawMark(TWFdc& dc, const Look& look, TWFcolour ground) {
     TakePlace(at, mark);
     dc.DrawBitmap(x + at.x, y + at.y, mark, alpha);
   };
-  // A button that is lower than 0.7 cells of the panel's grid shows no lock.
+  // The button shows only one mark, the first that applies: the lock, the mark for its list, or the clock for
+  // a long press, which is fainter than the others. A button that is lower than 0.7 cells of the panel's grid
+  // shows no lock, and a button with an icon no mark for its list.
   if (!IsAccessible() && height * 10 > ThePanel->Design().cellHeight * 7) {
     draw(skin->markLock, 7, look.alpha);
   } else if (HasChoices() && !icon_) {
@@ -237,6 +258,8 @@ void TWFwidget::DrawMark(TWFdc& dc, const Look& look, TWFcolour ground) {
 void TWFwidget::DrawLamps(TWFdc& dc) {
   const auto skin = UI_Skin();
   const std::uint32_t colour = style & UI_LED_COLOUR_MASK;
+  // The skin has a picture of the lamp for each colour. The one for the colour 0 is unlit, and also stands
+  // for a colour that the skin lacks (the last argument of LampOf).
   if ((style & UI_LED_ROUND) != 0) {
     const auto& lamp = LampOf(skin->roundLeds, state_ > 0 ? colour : 0, 0)[(style & UI_SMALL) != 0];
     const TWFpoint at = TakeIconPlace(lamp);
@@ -251,28 +274,30 @@ void TWFwidget::DrawLamps(TWFdc& dc) {
     const TWFimage& lamp = LampOf(isUpright ? skin->verticalLeds : skin->barLeds, state_ > i ? colour : 0, 0);
     const TWFsize size = UI_ImageSize(lamp);
     const TWFpoint at = isUpright ? TWFpoint{4 + i * size.width, 3} : TWFpoint{4, 4 + i * size.height};
-    // An upright lamp takes its column down to the lower edge, so the caption stands beside the lamp. A level
-    // lamp leaves its lowest 2 pixels to the caption.
+    // An upright lamp takes its column down to the lower edge, so the caption stands beside the lamp. A
+    // horizontal lamp leaves its lowest 2 pixels to the caption.
     taken_.push_back({at.x, at.y, at.x + size.width, isUpright ? height : at.y + size.height - 2});
     dc.DrawBitmap(x + at.x, y + at.y, lamp, opaque);
   }
 }
 
-/// The icon of a widget that is on takes the colour of the caption, unless the icon's own colours mean
-/// something.
 void TWFwidget::DrawIcon(TWFdc& dc, const Look& look, TWFcolour ground) {
   if (!icon_) return;
   const TWFpoint at = TakeIconPlace(icon_);
-  const bool isOnDark = look.on && !UI_IsLight(ground);
-  // A '#' in the name of the icon gives it a colour.
+  const bool isOnAndDark = look.on && !UI_IsLight(ground);
+  // An icon keeps its own colours if its name asks for a colour by a '#', or if the control's style says so.
   const bool keepsColours = iconName_.find('#') != std::string::npos || (style & UI_NO_ICON_TINT) != 0;
-  // An icon that keeps its colours gets a white outline on a dark face, which sets it off.
-  if (isOnDark && keepsColours) DrawAround(dc, x + at.x, y + at.y, Tinted(iconName_, UI_WHITE), 1);
+  // While the widget is on and its ground is dark, the icon turns white. An icon that keeps its colours gets
+  // a white outline instead.
+  if (isOnAndDark && keepsColours) DrawAround(dc, x + at.x, y + at.y, Tinted(iconName_, UI_WHITE), 1);
 
-  const bool takesColour = !keepsColours && (isOnDark || (look.on && look.enabled));
+  // While the widget is on and its ground is light, the icon takes the accent colour of the skin, unless it
+  // keeps its colours or the widget is disabled. An icon that takes neither colour is drawn as it is. The
+  // icon of a disabled widget is faint (`look.alpha`), but not while the widget is on and its ground is dark.
+  const bool takesColour = !keepsColours && (isOnAndDark || (look.on && look.enabled));
   dc.DrawBitmap(x + at.x, y + at.y,
-                takesColour ? Tinted(iconName_, isOnDark ? UI_WHITE : UI_Skin()->accent) : icon_,
-                isOnDark ? opaque : look.alpha);
+                takesColour ? Tinted(iconName_, isOnAndDark ? UI_WHITE : UI_Skin()->accent) : icon_,
+                isOnAndDark ? opaque : look.alpha);
 }
 
 TWFpoint TWFwidget::TakeIconPlace(const TWFimage& image) {
@@ -303,9 +328,11 @@ void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
   const std::uint32_t colour = style & UI_LED_COLOUR_MASK;
   // The dark phase of a lamp that blinks looks like the state 0.
   const int state = blinkOff && (style & UI_BLINK) != 0 ? 0 : state_;
-  // The state multiplies the colour. So a lamp of the colour 1 (green) is lit in the colour 2 (red) in the
-  // state 2.
-  const TWFimage lamp = LampOf(UI_Skin()->roundLeds, std::int64_t{colour} * state, colour)[size == 13];
+  // The state multiplies the colour. So in the state 0 the lamp is unlit, and in the state 2 a lamp of the
+  // colour 1 (green) is lit in the colour 2 (red). If the skin lacks the resulting colour, the lamp keeps its
+  // own.
+  const bool isSmall = size == 13;  // the skin has each round lamp in 17 and in 13 pixels
+  const TWFimage lamp = LampOf(UI_Skin()->roundLeds, std::int64_t{colour} * state, colour)[isSmall];
   const TWFcolour ground = GroundAt(dc, x + width / 2, y + height / 2);
   const int top = y + (height - size) / 2;
   const bool isAtRight = (style & lampAtRight) != 0;
@@ -313,7 +340,8 @@ void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
             : dc.DrawBitmap(x, top, lamp, opaque);
 
   if (!ShowsCaption()) return;
-  // Behind a lamp at the left the caption may be as wide as the widget, and reach beyond its right edge.
+  // When the lamp stands at the left, the caption may be as wide as the whole widget, and so reach beyond the
+  // widget's right edge.
   const int left = isAtRight ? x : x + size + 3,
             right = isAtRight ? x + width - size - 4 : x + size + width + 2;
   UI_FittingFont(dc, caption_, right - left, style & UI_FONT_MASK);
@@ -338,14 +366,16 @@ void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
   // The value of a disabled field has the same ink as any other, because it is still there to be read.
   const TWFcolour ground = GroundAt(dc, x + width / 2, top + fieldHeight / 2);
   TWFink ink = UI_ReadableInk(textColour_.value_or(UI_BLACK), ground, readable);
-  // While the field's long command runs, the value changes between black on the field and white on a dark
-  // field.
+  // While the field's long command runs, the panel changes `busyLook` between 1 and 2. So the value flashes:
+  // black on the usual field, then white on a dark field.
   if (busyLook == 1) ink = {UI_BLACK};
   if (busyLook == 2) {
-    constexpr int line = 2, dark = 200;
-    dc.FillRectAlpha(x + line, top + line, width - 2 * line, fieldHeight - 1 - 2 * line, 0, 0, 0, dark);
+    constexpr int edge = 2;  // pixels at each edge of the field that are not darkened
+    constexpr int dark = 200;
+    dc.FillRectAlpha(x + edge, top + edge, width - 2 * edge, fieldHeight - 1 - 2 * edge, 0, 0, 0, dark);
     ink = {UI_WHITE};
   }
+  // The texts of a list of choices are translated, and any other value is shown as it is.
   const std::string value =
       HasChoices() ? TheApp->Translate(parameter->Format(TWFparm::forDisplay)).text : valueText_;
   UI_FittingFont(dc, value, width - 16, isSmall ? UI_FONT_SMALL : UI_FONT_MEDIUM);
@@ -359,7 +389,8 @@ void TWFwidget::DrawScrollBar(TWFdc& dc, const Look& look) {
   const ScrollBar bar = MeasureScrollBar();
   const bool scrolls = bar.hiddenRows > 0;
   const int face = static_cast<int>(scrolls && look.enabled ? TWFlook::enabled : TWFlook::disabled);
-  // All parts stay 3 pixels away from the edges of the bar.
+  // All parts stay 3 pixels away from the edges of the bar, so they are `inner` pixels thick. The arrows are
+  // as long as they are thick.
   const int inner = bar.thickness - 6;
   // Draws one part as a button with a picture in the middle. `start` and `length` run along the bar.
   const auto drawPart = [&](int start, int length, const TWFimage& picture, int alpha) {
@@ -386,6 +417,8 @@ void TWFwidget::DrawFaceShadow() {
   face.DrawButtonImage(0, 0, width, height, (style & UI_ALTERNATE_SKIN) != 0,
                        static_cast<int>(TWFlook::enabled));
   const TWFimage shape = face.Copy();
+  // The shadow reaches beyond the button. When the button is drawn later, only the button's own rectangle is
+  // copied from the background into the composition. So both layers get the shadow now.
   for (TWFdc* layer : {&window->Background(), &window->Composition()}) {
     layer->DrawBitmapShadow(x, y, shape, /*radius=*/10, TWFdc::downRight, TWFdc::fromAlpha);
   }
@@ -412,7 +445,8 @@ void TWFwidget::DrawCaption(TWFdc& dc, const TWFink& ink) {
     // Large letters get a wider outline.
     DrawAround(dc, x, y, shape(*ink.outline), (style & UI_FONT_MASK) >= UI_FONT_BIG ? 2 : 1);
   } else if (Kind() != UI_BUTTON && (style & UI_SHADOW) != 0) {
-    // Light letters get a soft dark shadow. Such a shadow would run into dark letters, so theirs is light and
+    // In a button UI_SHADOW stands for the shadow of the face. In a label the letters have the shadow. Light
+    // letters get a soft dark shadow. Such a shadow would run into dark letters, so theirs is light and
     // sharp.
     if (UI_IsLight(ink.colour)) {
       dc.DrawBitmapShadow(x, y, shape(UI_WHITE), 2, TWFdc::downRight, TWFdc::fromBrightness);
@@ -430,11 +464,16 @@ void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
 
   const std::uint32_t alignment = style & UI_ALIGN_MASK;
   const std::size_t row = alignment / UI_BOTTOMCENTER;  // the alignments are multiples of UI_BOTTOMCENTER
-  // A caption of two lines is written in the middle, or for every other alignment in the lower left corner.
+  // A caption that was set with two lines has only two places: the middle for UI_CENTER, and the lower left
+  // corner for all other alignments.
   const bool isAligned = row < captionFormats.size() && (firstLine_.empty() || alignment == UI_CENTER);
   const unsigned format = isAligned ? captionFormats[row] : DT_BOTTOM | DT_LEFT;
   const TWFrect room = CaptionRoom(dc, format);
 
+  // A caption that is too long takes a smaller font, and then a second line. But UI_LEFT_FIT allows no second
+  // line, and UI_LEFT_ELLIPSIS not even a smaller font. The font for UI_LEFT_FIT leaves at least 10 pixels of
+  // the widget's width free. `isCaptionCut_` notes a caption that is too wide even in the smallest font. For
+  // UI_LEFT_FIT and UI_LEFT_ELLIPSIS it stays false.
   TWFcaption caption{firstLine_, caption_};
   if (alignment == UI_LEFT_FIT) {
     UI_FittingFont(dc, caption_, std::min(width - 10, room.right - room.left), style & UI_FONT_MASK);
@@ -450,7 +489,7 @@ void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
 }
 
 TWFrect TWFwidget::CaptionRoom(const TWFdc& dc, unsigned format) const {
-  // The outline and the shadow of the letters need room too.
+  // A shadow behind the letters needs room too.
   const int margin = std::max(margins_.x, (style & UI_SHADOW) != 0 ? 2 : 0);
   TWFrect room{margin, margins_.y, width - margin, height - margins_.y};
   const auto place = [&] { return UI_PlaceCaption(dc, {firstLine_, caption_}, room, format); };
@@ -464,17 +503,21 @@ TWFrect TWFwidget::CaptionRoom(const TWFdc& dc, unsigned format) const {
     if ((format & DT_CENTER) != 0 || (style & UI_FONT_MASK) == UI_FONT_TINY) room.left = narrowMargin;
   }
 
-  // The caption also stays clear of buttons that lie on this widget.
+  // The caption stays clear of the widget's own mark, lamps and icon, as far as these have noted their places
+  // in `taken_`, and of the buttons that lie on this widget.
   std::vector<TWFrect> others = taken_;
   for (const TWFwidget* above = linked; above && above->listed; above = above->linked) {
     if (!above->visible_ || above->Kind() != UI_BUTTON) continue;
     others.push_back({above->x - x, above->y - y, above->x - x + above->width, above->y - y + above->height});
   }
-  // The caption moves out of the way of each picture or button that one of its lines would touch. `space` is
-  // the gap between both, and `aboveLetters` the empty part of a line above its letters, in pixels. When less
-  // than `narrowest` would be left for the caption, it stays where it is.
+  // The caption moves out of the way of each picture or button that one of its lines would touch, and keeps a
+  // gap of `space` pixels. `aboveLetters` is the empty part of a line above its letters, in pixels. When less
+  // than `narrowest` pixels would be left for the caption, it stays where it is. Each picture or button is
+  // looked at once, with the room that those before it have left.
   constexpr int space = 2, narrowest = 12, aboveLetters = 4;
   for (const TWFrect& other : others) {
+    // Returns true when one line of the caption would touch `other`. `place` returns the rectangle of the
+    // whole caption, and `end` says where the line stands in it: 0 for the top, DT_BOTTOM for the bottom.
     const auto touches = [&](std::string_view line, unsigned end) {
       const TWFrect text = UI_PlaceCaption(dc, {{}, line}, place(), (format & (DT_CENTER | DT_RIGHT)) | end);
       return !line.empty() &&
@@ -499,6 +542,7 @@ void TWFwidget::DrawColumns(TWFdc& dc, TWFpoint origin) {
   int offset = 0;
   for (std::size_t i = 0;; ++i) {
     const std::size_t end = rest.find('|');
+    // A part for which SetColumns has given no column takes the rest of the widget's width.
     const Column column = i < columns_.size() ? columns_[i] : Column{};
     const int columnWidth = column.width != 0 ? column.width : width - offset;
     // An alignment that does not exist becomes the nearest one.

@@ -12,7 +12,7 @@ namespace {
 
 using Reach = TWFwnd::Reach;
 
-constexpr int choiceHeight = 35;  ///< of a row in a choice list, in pixels
+constexpr int choiceHeight = 35;  ///< the height of a row in a choice list, in pixels
 
 }  // namespace
 
@@ -21,6 +21,8 @@ void TWFwidget::OnPress(int px, int py) {
   if (window->IsBeingEdited()) return window->Editor()->Press(*this, {px, py});
   if (Kind() == UI_SCROLLBAR) return PressScrollBar(px, py);
   // A widget that needs a long press does not act now. The window activates it when it has been held for 3 s.
+  // A disabled widget does nothing, and an operator whose access level is too low is asked to log in. Neither
+  // needs a long press, so both are left to Activate.
   if (IsEnabled() && IsAccessible() && NeedsLongPress()) {
     window->StartLongPress();
     return ShowPressed(true);
@@ -54,7 +56,8 @@ void TWFwidget::Activate(bool remote) {
   switch (Kind()) {
     case UI_EDIT:
       if (!remote) return EditValue();
-      // A remote button opens no keyboard, and only gives the field's command.
+      // A remote button, which is a press that another thread has posted, opens no keyboard. It only does
+      // what also follows a change of the value: it calls OnValuesChanged, and gives the field's command.
       window->OnValuesChanged();
       return window->DispatchCommand({.id = id}, Reach::allPages);
     // A remote button does nothing to a scroll bar or a lamp.
@@ -71,16 +74,19 @@ void TWFwidget::PressButton(bool remote) {
   TWFcommand command{.id = id};
   if (HasChoices() && !remote) {
     const int chosen = UI_ShowPopup(this, GetRawCaption(), *parameter->choices(), nullptr, choiceHeight);
-    if (chosen < 1) return;  // no choice was made
-    parameter->SetValue(chosen - 1, true);
+    if (chosen < 1) return;                            // no choice was made
+    parameter->SetValue(chosen - 1, /*notify=*/true);  // the list counts from 1, and the parameter from 0
+    // The press ended when the list opened, as presses do when a window opens over them. So the button is not
+    // shown as pressed, and no release follows.
   } else {
-    owesRelease_ = (style & UI_MOMENTARY) != 0;
+    owesRelease_ = (style & UI_MOMENTARY) != 0;  // tells OnRelease that it has to end this press
     if (owesRelease_) command.cause = TWFcommand::Cause::pressed;
+    // A remote button opens no list, so it leaves a value with choices as it is.
     if (parameter && !HasChoices()) ToggleValue();
     ShowPressed(true);
   }
-  // The subscribers are told before the window, because the release may come as soon as the window has the
-  // command.
+  // The programs that follow the widget are told of the press before the window gets the command. As soon as
+  // the window has the command, the release may come, and they must not hear of the release first.
   subscribers.QueueFlag(true);
   if (parameter) window->OnValuesChanged();
   // A remote button can belong to a page that is not shown.
@@ -90,7 +96,8 @@ void TWFwidget::PressButton(bool remote) {
 void TWFwidget::ToggleValue() {
   const int value = parameter->GetInt();
   const bool hasThree = (style & UI_DOUBLE_LED) != 0;
-  parameter->SetValue(hasThree ? (value == 0 || value == 1 ? value + 1 : 0) : parameter->IsZero(), true);
+  parameter->SetValue(hasThree ? (value == 0 || value == 1 ? value + 1 : 0) : parameter->IsZero(),
+                      /*notify=*/true);
 }
 
 void TWFwidget::ShowPressed(bool pressed) {
@@ -100,11 +107,13 @@ void TWFwidget::ShowPressed(bool pressed) {
 }
 
 void TWFwidget::EditValue() {
+  // The operator can't edit this field, so the touch only gives its command.
   if (!parameter || (style & UI_READ_ONLY) != 0) return window->DispatchCommand({.id = id});
 
   const TWFchoices choices = parameter->choices();
+  // With a parameter, UI_ShowPopup returns 1 when the operator has changed the parameter's value.
   const bool changed = choices ? UI_ShowPopup(this, GetRawCaption(), *choices, parameter, choiceHeight) == 1
-                               : ThePanel->ShowKeyboard(GetRawCaption(), *parameter, false);
+                               : ThePanel->ShowKeyboard(GetRawCaption(), *parameter, /*password=*/false);
   // The page may have been left meanwhile. RefreshValue then does nothing, unless the new page has the widget
   // too.
   RefreshValue();
@@ -115,16 +124,20 @@ void TWFwidget::EditValue() {
 
 void TWFwidget::OnRelease(bool remote) {
   if (id == 0) return;
+  // The release goes on below, because the widget may have been pressed before the layout editor was opened.
   if (window->IsBeingEdited()) window->Editor()->EndDrag();
   if (Kind() == UI_SCROLLBAR) {
     scrollPart_ = ScrollPart::none;
     return;
   }
-  const bool endsMovement = std::exchange(owesRelease_, false);
-  if (endsMovement && parameter) parameter->SetValue(0, true);
+  // Only a momentary press has to be ended. Its parameter goes back to 0, whatever the press has made of it.
+  const bool endsMomentary = std::exchange(owesRelease_, false);
+  if (endsMomentary && parameter) parameter->SetValue(0, /*notify=*/true);
   ShowPressed(false);
-  if (!endsMovement) return;
-  // The page that began the movement must hear of its end, also when that page is no longer shown.
+  if (!endsMomentary) return;
+  // The page that has answered the press must hear of the release, even if the page is not shown now. The
+  // page is not shown when the window no longer lists its widget, and it may not be shown when the widget was
+  // pressed remotely.
   window->DispatchCommand({.id = id, .cause = TWFcommand::Cause::released},
                           remote || !listed ? Reach::allPages : Reach::shownPages);
   subscribers.QueueFlag(false);
@@ -141,7 +154,7 @@ TWFwidget::ScrollBar TWFwidget::MeasureScrollBar() const {
   // Every hidden row makes the thumb 5 pixels shorter, down to one and a half times the thickness of the bar.
   const std::int64_t length = track - std::int64_t{5} * bar.hiddenRows;
   bar.thumbLength = std::max(bar.thickness * 3 / 2, static_cast<int>(std::max<std::int64_t>(length, 0)));
-  bar.room = std::max(0, track - bar.thumbLength);
+  bar.room = std::max(0, track - bar.thumbLength);  // how far the thumb can move
   bar.thumbPosition = bar.thickness - 3;
   if (bar.hiddenRows > 0) {
     const std::int64_t position = std::clamp(scrollPosition, 0, bar.hiddenRows);
@@ -165,6 +178,7 @@ void TWFwidget::PressScrollBar(int px, int py) {
   } else if (point < bar.thumbPosition) {
     scrollPart_ = ScrollPart::pageBack;
   } else if (point <= bar.thumbPosition + bar.thumbLength) {
+    // From here on OnMouseMove scrolls by how far the pointer is away from this point.
     scrollPart_ = ScrollPart::thumb;
     grabPoint_ = point;
     grabPosition_ = scrollPosition;
@@ -201,7 +215,7 @@ void TWFwidget::ScrollTo(int position) {
     scrollPosition = position;
     Redraw();
   }
-  window->DispatchCommand({.id = id});
+  window->DispatchCommand({.id = id});  // by this the page learns that it has to show the other rows
 }
 
 void TWFwidget::OnMouseMove(int px, int py) {
@@ -209,8 +223,11 @@ void TWFwidget::OnMouseMove(int px, int py) {
   if (window->IsBeingEdited()) return window->Editor()->Drag({px, py});
   if (scrollPart_ != ScrollPart::thumb) return;
   const ScrollBar bar = MeasureScrollBar();
-  if (bar.room == 0) return ScrollTo(0);  // a thumb without room can't move
-  // The list scrolls by the same part of its hidden rows as the pointer moves of the thumb's room.
+  // `room` is how far the thumb can move, in pixels. It is 0 when all rows are visible by now, or when the
+  // bar is too short for its thumb to move. The list then shows its beginning.
+  if (bar.room == 0) return ScrollTo(0);
+  // Over the distance `room` the list scrolls by all its hidden rows, so each pixel stands for
+  // `hiddenRows / room` rows.
   const std::int64_t moved = AlongScrollBar(px, py) - grabPoint_;
   const std::int64_t position = grabPosition_ + moved * bar.hiddenRows / bar.room;
   ScrollTo(static_cast<int>(std::clamp<std::int64_t>(position, 0, bar.hiddenRows)));

@@ -10,24 +10,27 @@
 class TWFparm;
 
 /// The on-screen keyboard, on which the operator types a new value for a parameter. The parameter reads the
-/// text after every key. The key Enter works only once a valid value has been typed or taken over. For a
-/// number the keyboard is a small keypad, and for a text it has letters in a lower and an upper layer. A
+/// text after every key. The key Enter works only once a valid value has been typed or chosen. For a number
+/// the keyboard is a small keypad, and for a text it has letters in a lower and an upper layer. A
 /// parameter can name a page that helps to choose the value, such as a page that knows where an axis stands.
 /// The keyboard shows that page beside its keys.
 ///
-/// The result of the window is 1 when the operator has accepted the value with Enter, else 0 or `unanswered`.
-/// GUI thread.
+/// The result of the window is 1 when the operator has accepted the value with Enter, and 0 when he has
+/// cancelled the edit. It is `unanswered` when the program's end has closed the keyboard. GUI thread.
 class TWFkeyboard : public TWFmodal {
  public:
-  /// With `password` the keyboard shows dots in place of the typed characters.
-  TWFkeyboard(std::string_view prompt, TWFparm& parameter, bool password);
+  /// Draws the keyboard with `title` above the value, and opens the edit of the parameter. With `password`
+  /// the keyboard shows dots in place of the typed characters. If the parameter names a page that helps to
+  /// choose the value, the keyboard shows this page too.
+  TWFkeyboard(std::string_view title, TWFparm& parameter, bool password);
   ~TWFkeyboard() override;
 
   void OnButtonDown(int kind, int x, int y) override;
   void OnButtonUp(bool notOnWidget, int x, int y) override;
+  /// Does what the pressed key says. The id of the command is that of the key.
   void OnCommand(const TWFcommand& command) override;
 
-  // The page beside the keys calls these two, through TWFwndApi.
+  // The page beside the keys calls these two functions, through TWFwndApi.
   [[nodiscard]] bool IsValueValid() const override { return valid_; }
   void SetParmValue(int value) override;
 
@@ -35,22 +38,28 @@ class TWFkeyboard : public TWFmodal {
   void DrawValue();
 
  protected:
+  /// Types what the operator presses on a real keyboard.
   void keyPressEvent(QKeyEvent* event) override;
   void OnRefreshTimer() override;
 
  private:
   // Building the window.
+
   /// Returns true when the keyboard is a sheet in the middle of a wide panel. On a small panel it takes the
   /// whole panel.
   [[nodiscard]] bool IsSheet() const;
-  /// Works out the size of the keyboard and of its keys, and where the keyboard stands.
+  /// Works out the size of the keyboard and of its keys, and where the keyboard stands: as a sheet in the
+  /// middle of a wide panel, or over the whole of a small one.
   void Place();
-  /// Draws what lies behind the keys.
+  /// Draws what lies behind the keys: a framed sheet, or a background for the whole panel.
   void DrawGround();
+  /// Creates a widget for each key of both layers. At first the keyboard shows the lower layer.
   void CreateKeys();
 
   // Typing.
-  /// Adds the character to the text, if the parameter takes it there.
+
+  /// Adds the character to the end of the text. Does nothing when the character is not allowed at this
+  /// place, or when the text is as long as it may be.
   void Type(wchar_t character);
   void EraseLast();
   void Clear();
@@ -58,16 +67,19 @@ class TWFkeyboard : public TWFmodal {
   void ReadText();
   /// Shows a value that the parameter has not got by typing, such as its default.
   void ShowTakenValue();
-  /// Gives the parameter the typed value for good and closes the keyboard, if the value is valid.
+  /// Gives the parameter the typed or chosen value for good, logs the change unless `change_` is empty, and
+  /// closes the keyboard. Does nothing while the value is not valid.
   void Accept();
   /// Gives the parameter its old value back and closes the keyboard.
   void Cancel();
   /// Shows the lower or the upper layer of the keys, as Shift and Caps lock say.
   void ShowLayer();
 
-  /// Draws the field with the value.
+  /// Draws the field with the value. The limits of a number stand beside it, if it has any. A password is
+  /// shown as dots.
   void DrawField();
-  /// Return where the field is, and the icon in the field that clears a text.
+  /// These two return the place of the field with the value, and that of the icon in the field. A touch of
+  /// the icon clears a text.
   [[nodiscard]] TWFrect Field() const;
   [[nodiscard]] TWFrect ClearIcon() const;
 
@@ -79,7 +91,7 @@ class TWFkeyboard : public TWFmodal {
   /// change is not to be logged.
   std::string change_;
   std::string text_;    ///< the text typed so far
-  bool valid_ = false;  ///< true when the typed or taken value is valid
+  bool valid_ = false;  ///< true when a value has been typed or chosen, and it is valid
   bool shift_ = false, capsLock_ = false;
   bool shiftUsed_ = false;  ///< true when a character has been typed since Shift was pressed
 

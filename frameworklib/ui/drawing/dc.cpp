@@ -27,11 +27,15 @@ struct TWFdc::Clip {
 namespace {
 
 constexpr auto pixelFormat = QImage::Format_ARGB32_Premultiplied;
-/// The pixels at each side of a frame that are not stretched. The skins' frames are drawn for this number.
+/// The width in pixels of a frame's borders, which are not stretched. The frames of the skins are painted
+/// for this width.
 constexpr int frameBorder = 10;
 
-/// The way in which a picture was made. The keys of TheDerivedPictures begin with it.
+/// The way in which a picture was made. TheDerivedPictures keeps each picture under a key, which is a list of
+/// numbers. The first number is the way, and the way decides what the others mean.
 enum Derived : std::int64_t { stretched, frame, rectShadow, alphaShadow, brightnessShadow };
+/// Returns the store of the stretched pictures and shadows. They are kept, because controls need the same
+/// ones at each drawing.
 TWFderivedPictures& TheDerivedPictures() {
   static TWFderivedPictures pictures;
   return pictures;
@@ -55,23 +59,27 @@ QImage Stretched(const QImage& picture, int width, int height) {
   return picture.scaled(width, height, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
-/// One part of a frame's side, which is cut into border, middle and border: where the part begins in the
-/// picture of the frame and how long it is there, and the same in the frame that is drawn. All in pixels.
+/// A side of a frame is cut into three parts: border, middle and border. This is one of these parts. `from`
+/// and `fromSize` are its place and length in the picture of the frame, and `to` and `toSize` are its place
+/// and length in the frame that is drawn. All in pixels.
 struct Cut {
   int from, fromSize, to, toSize;
 };
 /// Cuts a side that is `from` pixels long in the picture and is to be drawn `to` pixels long. The borders
 /// keep their length, and only the middle is stretched.
 std::array<Cut, 3> CutSide(int from, int to) {
-  // If one of the two lengths has no room for both borders, only the outer part of each border is drawn.
+  // If the shorter of the two lengths has no room for both borders, only the outer part of each border is
+  // drawn. If that length is odd, the far border gets the pixel that is left over.
   const int border = std::min({frameBorder, from / 2, to / 2});
   const int farBorder = std::min({frameBorder, from - border, to - border});
+  // Each part is a place and a length in the picture, and then a place and a length in the drawn frame.
   return {{{0, border, 0, border},
            {border, from - border - farBorder, border, to - border - farBorder},
            {from - farBorder, farBorder, to - farBorder, farBorder}}};
 }
 
-/// Returns the picture of a frame in a new size, put together from nine pieces.
+/// Returns the picture of a frame in a new size, put together from nine pieces. Only the pieces between the
+/// four corners are stretched.
 QImage StretchedFrame(const QImage& picture, int width, int height) {
   QImage stretched = Transparent(width, height);
   QPainter painter(&stretched);
@@ -86,7 +94,8 @@ QImage StretchedFrame(const QImage& picture, int width, int height) {
   return stretched;
 }
 
-/// Returns how many pixels a shadow reaches beyond its shape at each side.
+/// Returns how many pixels a shadow reaches beyond its shape at each side. The shadow is blurred three times,
+/// and each time it reaches at most `radius` pixels further.
 constexpr int ShadowMargin(int radius) {
   return 3 * radius;
 }
@@ -95,13 +104,16 @@ constexpr int ShadowMargin(int radius) {
 QImage BlurredShadow(QImage shape, int radius) {
   constexpr int alphaByte = 3;  // after blue, green and red
   std::uint8_t* alpha = shape.bits() + alphaByte;
-  UI_BlurChannel(alpha, alpha, 0, 0, shape.width(), shape.height(), radius, 0);
+  constexpr int strideIsWidth = 0;
+  UI_BlurChannel(alpha, alpha, 0, 0, shape.width(), shape.height(), radius, strideIsWidth);
   return shape;
 }
 
-/// Returns the shadow of what the picture shows. It is larger than the picture by ShadowMargin at each side.
+/// Returns the shadow of what the picture shows. The shadow is larger than the picture by ShadowMargin at
+/// each side. `mode` tells whether opaque or bright pixels cast the shadow.
 QImage ShadowOfShape(const QImage& picture, int radius, TWFdc::ShadowMode mode) {
-  constexpr int darkest = 192;  // the alpha of the shadow of an opaque or white pixel, before it is blurred
+  constexpr int darkest = 192;    // the alpha of the shadow of an opaque or white pixel, before it is blurred
+  constexpr int white = 3 * 255;  // the sum of the red, green and blue of a white pixel
   const int margin = ShadowMargin(radius);
   QImage shape = Transparent(picture.width() + 2 * margin, picture.height() + 2 * margin);
   for (int y = 0; y < picture.height(); ++y) {
@@ -110,15 +122,15 @@ QImage ShadowOfShape(const QImage& picture, int radius, TWFdc::ShadowMode mode) 
     std::transform(from, from + picture.width(), to, [&](QRgb pixel) {
       const int alpha = mode == TWFdc::fromAlpha
                             ? darkest * qAlpha(pixel) / 255
-                            : darkest * (qRed(pixel) + qGreen(pixel) + qBlue(pixel)) / 765;
+                            : darkest * (qRed(pixel) + qGreen(pixel) + qBlue(pixel)) / white;
       return qRgba(0, 0, 0, alpha);
     });
   }
   return BlurredShadow(std::move(shape), radius);
 }
 
-/// Returns a number that is made of the pixels, so that it is the same for equal pictures. Controls draw
-/// their shapes anew each time, and QImage::cacheKey would tell such pictures apart.
+/// Returns a number that is made of the pixels, so that it is the same for equal pictures. QImage::cacheKey
+/// would not do: controls draw their shapes anew each time, and that key is a new one for each new picture.
 std::int64_t ContentKey(const QImage& picture) {
   const std::string_view bytes(reinterpret_cast<const char*>(picture.constBits()),
                                static_cast<std::size_t>(picture.sizeInBytes()));
@@ -199,6 +211,7 @@ void TWFdc::CopyRect(const TWFdc& from, int x, int y, int width, int height) {
 void TWFdc::DrawBitmap(int x, int y, const TWFimage& image, int alpha) {
   if (IsEmpty(image)) return;
   Painter painter(*picture_, clip_);
+  // With a negative alpha the image replaces what is there, even by transparent pixels.
   if (alpha < 0)
     painter.setCompositionMode(QPainter::CompositionMode_Source);
   else
@@ -210,6 +223,8 @@ void TWFdc::DrawBitmapStretched(int x, int y, int width, int height, const TWFim
   if (IsEmpty(image) || width <= 0 || height <= 0) return;
   const TWFimage fitting = TheDerivedPictures().Get({stretched, image->cacheKey(), width, height},
                                                     [&] { return Stretched(*image, width, height); });
+  // To DrawBitmap a negative `alpha` would mean that the picture replaces what is there. A stretched picture
+  // is always drawn over what is there, so here a negative `alpha` counts as 255.
   DrawBitmap(x, y, fitting, alpha < 0 ? 255 : alpha);
 }
 
@@ -217,6 +232,8 @@ void TWFdc::DrawFrameImage(int x, int y, int width, int height, const TWFimage& 
   if (IsEmpty(image)) return;
   if (width == 0) width = image->width();
   if (height == 0) height = image->height();
+  // With a negative `alpha` DrawBitmap replaces what is there, even by transparent pixels. That is done only
+  // for a picture in its own size. For a stretched one a negative `alpha` counts as 255.
   if (width == image->width() && height == image->height()) return DrawBitmap(x, y, image, alpha);
   if (width < 0 || height < 0) return;
   const TWFimage fitting = TheDerivedPictures().Get({frame, image->cacheKey(), width, height},
@@ -258,6 +275,7 @@ void TWFdc::DrawPolyline(std::span<const TWFpoint> points, const TWFpen& pen) {
   const double shift = isOdd ? 0.5 : 0;
   QPolygonF line;
   for (const auto& [x, y] : points) line << QPointF(x + shift, y + shift);
+  // A line of odd width now ends in the middles of two pixels, and has to cover the whole of them.
   if (isOdd) {
     Lengthen(line.first(), line[1]);
     Lengthen(line.last(), line[line.size() - 2]);
@@ -288,13 +306,16 @@ void TWFdc::DrawRoundRect(const TWFrect& rect, double cornerRadius, const TWFpai
 void TWFdc::DrawShadow(int x, int y, int width, int height, int radius, int direction, int alpha) {
   if (width <= 0 || height <= 0) return;
   const int margin = ShadowMargin(radius);
-  // Both sizes share one number of the key.
+  // One number of the key holds both the width and the height.
   const std::int64_t size = static_cast<std::int64_t>(width) << 32 | height;
   const TWFimage shadow = TheDerivedPictures().Get({rectShadow, size, radius, alpha}, [&] {
     QImage shape = Transparent(width + 2 * margin, height + 2 * margin);
     QPainter(&shape).fillRect(margin, margin, width, height, QColor(0, 0, 0, alpha & 0xFF));
     return BlurredShadow(std::move(shape), radius);
   });
+  // With a negative `direction` the shadow lies exactly behind the rectangle, else `radius` pixels further
+  // right and down. Blurring has made the shadow larger by `margin` at each side, so its picture begins
+  // that much further left and up.
   const int moved = direction < 0 ? 0 : radius;
   DrawBitmap(x + moved - margin, y + moved - margin, shadow, 255);
 }
@@ -302,10 +323,15 @@ void TWFdc::DrawShadow(int x, int y, int width, int height, int radius, int dire
 void TWFdc::DrawBitmapShadow(int x, int y, const TWFimage& image, int radius, int direction,
                              ShadowMode mode) {
   if (IsEmpty(image)) return;
+  // Controls draw the same picture anew each time. ContentKey is the same for all these pictures, so the
+  // shadow that was made for the first of them is found again.
   const TWFimage shadow =
       TheDerivedPictures().Get({mode == fromAlpha ? alphaShadow : brightnessShadow, ContentKey(*image),
                                 image->width(), image->height(), radius},
                                [&] { return ShadowOfShape(*image, radius, mode); });
+  // With a negative `direction` the shadow lies exactly behind the picture, else `radius` pixels further
+  // right and down. Blurring has made the shadow larger by ShadowMargin at each side, so its picture begins
+  // that much further left and up.
   const int moved = direction < 0 ? 0 : radius;
   DrawBitmap(x + moved - ShadowMargin(radius), y + moved - ShadowMargin(radius), shadow, 255);
 }
@@ -331,6 +357,7 @@ void TWFdc::DrawText(std::string_view text, const TWFrect& rect, unsigned format
 
   QString all = QString::fromUtf8(text).remove('\r');
   int y = rect.top;
+  // DT_VCENTER and DT_BOTTOM work only together with DT_SINGLELINE. Any other text begins at the top.
   if (format & DT_SINGLELINE) {
     all.replace('\n', ' ');
     if (format & DT_VCENTER)
@@ -338,8 +365,8 @@ void TWFdc::DrawText(std::string_view text, const TWFrect& rect, unsigned format
     else if (format & DT_BOTTOM)
       y += height - lineHeight;
   }
-  // Only lines that do not fit are cut at the rectangle. In any other line, letters can reach a little beyond
-  // it.
+  // From the first line on that does not fit into the rectangle, the text is cut off at the rectangle's
+  // edges. Before that line nothing is cut off, so letters can reach a little beyond the rectangle.
   bool isClipped = false;
   for (QString line : all.split('\n')) {
     int lineWidth = GetTextExtent(line.toStdString()).width;
@@ -356,7 +383,7 @@ void TWFdc::DrawText(std::string_view text, const TWFrect& rect, unsigned format
       x += (width - lineWidth) / 2;
     else if (format & DT_RIGHT)
       x += width - lineWidth;
-    painter.drawText(x, y + metrics.ascent(), line);  // Qt takes the place of the base line
+    painter.drawText(x, y + metrics.ascent(), line);  // Qt wants the y of the base line
     y += lineHeight;
   }
 }
@@ -382,7 +409,9 @@ void TWFdc::DrawTextF(int x, int y, int width, int height, const char* format, .
 
 TWFsize TWFdc::GetTextExtent(std::string_view text) const {
   for (const Measured& known : measured_) {
-    // Entries that were never filled have no font, and must not count as known.
+    // `measured_` holds the last two texts that were measured, with their sizes. Entries that were never
+    // filled have no font, and must not count as known. While the plain font is selected, `font_` is null as
+    // well, so each text is measured anew.
     if (font_ && known.font == font_ && known.text == text) return known.size;
   }
   const QFontMetrics metrics(FontOrPlain(font_));

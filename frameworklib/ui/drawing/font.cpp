@@ -23,8 +23,8 @@
 
 namespace {
 
-/// The names that the skin's table "Fonts.txt" has for the fonts of controls, by the number in a style's font
-/// bits.
+/// The names of the controls' fonts in the skin's table "Fonts.txt". The place of a name in this list is the
+/// number that the style of a control has in its font bits.
 constexpr std::array<std::string_view, 8> fontKeys = {"DEFAULT", "TINY", "SMALL", "MEDIUM",
                                                       "BIG",     "HUGE", "BOOT",  "NONE"};
 using StyleFonts = std::array<TWFfont, fontKeys.size()>;
@@ -73,9 +73,10 @@ TWFfont UI_MakeFont(std::string_view face, int cellHeight, bool bold) {
   if (cellHeight <= 0) cellHeight = usualHeight;
   QFont font(QString::fromUtf8(face));
   font.setBold(bold);
-  constexpr int largestSize = 500;  // pixels
-  // Qt is told the size of the em. The lines of most fonts are higher than that, so smaller sizes are tried
-  // until the lines fit.
+  // The loop below tries one size after the other. This limit, in pixels, keeps it short.
+  constexpr int largestSize = 500;
+  // Qt is told the font's nominal size (its em). The lines of most fonts are higher than that, so smaller
+  // sizes are tried until the lines fit.
   int size = std::min(cellHeight, largestSize);
   do font.setPixelSize(size);
   while (QFontMetrics(font).height() > cellHeight && --size > 0);
@@ -105,11 +106,14 @@ std::vector<std::string> UI_SkinFontFiles() {
 }
 
 void UI_LoadFonts() {
-  // On the panel computer the program works in its own folder, whose folder "Fonts" can hold further fonts.
-  if (WriteFilter_EmbeddedEdition()) RegisterFontFiles(FilesOf("Fonts"));
+  // The font files are registered before "Fonts.txt" is read, because UI_MakeFont finds their fonts only when
+  // Qt knows the files. On the panel computer the program works in its own folder, whose folder "Fonts" can
+  // hold further fonts.
+  const bool isPanelComputer = WriteFilter_EmbeddedEdition();
+  if (isPanelComputer) RegisterFontFiles(FilesOf("Fonts"));
   RegisterFontFiles(UI_SkinFontFiles());
-  // Each line of the table has the form "KEY,FACE,HEIGHT", with the height of a line of text in pixels. Fonts
-  // that the table does not name stay as they are.
+  // Each line of the skin's table "Fonts.txt" names a font for controls, its face, and the height of a line
+  // of text in pixels, as in "SMALL,RobotoMedium,17". Fonts that the table does not name stay as they are.
   for (const std::string& line : ReadFontTable()) {
     tw::utils::StringVector fields;
     if (tw::utils::split(line, fields, ",") < 3) continue;

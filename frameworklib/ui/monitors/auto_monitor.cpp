@@ -18,12 +18,14 @@ constexpr int labelEnd = 161, valueEnd = 244;
 /// right and down.
 constexpr int stagger = 20;
 
-/// Returns the number that the next added line will get.
-int NextLine(const LineList& lines) {
+/// Returns the number of lines, which is also the index that the next added line will get.
+int LineCount(const LineList& lines) {
   return static_cast<int>(lines.size());
 }
 
-/// Adds an empty line, and the title of a group between two rows of dashes.
+/// Adds an empty line, and the title of a group between two rows of dashes. `dashes` is the length of each
+/// row. Only the title "PID monitor" has 31. Nobody sees the difference, because the window cuts the rows
+/// off.
 void AddHeader(LineList& lines, std::string_view title, std::size_t dashes = 30) {
   lines.emplace_back();
   lines.push_back({.label = fmt::format("{0} {1} {0}", std::string(dashes, '-'), title), .isHeader = true});
@@ -33,7 +35,8 @@ void AddFigures(LineList& lines, const std::vector<TWFautoFigures::Figure>& figu
   for (const auto& [label, value, reset] : figures) lines.push_back({label, value, reset});
 }
 
-/// Adds the lines of all soft-PLC boards.
+/// Adds the lines of all soft-PLC boards. A click on the transmit times of any board resets only the times of
+/// the first board. That changes nothing on the screen, because no board measures these times: all are 0.
 void AddPlcs(LineList& lines, const TWFautoFigures& figures) {
   for (const TWFautoFigures::Plc& plc : figures.plcs) {
     AddHeader(lines, fmt::format("Ads Monitor [{}]", plc.number));
@@ -47,7 +50,8 @@ void AddPlcs(LineList& lines, const TWFautoFigures& figures) {
 
 void TWFautoMonitor::Open() {
   if (IsOpen()) return Close();
-  Update();
+  Update();  // works out the size
+  // An x below 0 counts from the right edge of the screen.
   HUDwnd::Open({-10, 10}, Size(), "TWFauto Monitor", {});
 }
 
@@ -68,10 +72,14 @@ LineList TWFautoMonitor::Lines() {
 }
 
 void TWFautoMonitor::AddPids(std::vector<Line>& lines, const TWFautoFigures& figures) {
-  if (!figures.pids.empty()) AddHeader(lines, "PID monitor", 31);
+  if (!figures.pids.empty()) AddHeader(lines, "PID monitor", /*dashes=*/31);
   for (int index = 0; const TWFpidCopy& pid : figures.pids) {
-    // `corner` is the x and the y of the window's corner. The first controller stands in line 8, and gets 60.
-    const int line = NextLine(lines), corner = (line - 5) * stagger;
+    // `corner` is both the x and the y at which the controller's window is to open. It grows by `stagger`
+    // pixels with each line, so the windows need not open on top of each other. The 5 brings them nearer to
+    // the corner of the screen: the first controller stands in line 8, and gets the place 60.
+    const int line = LineCount(lines), corner = (line - 5) * stagger;
+    // Each line has a window of its own, which is kept under the number of the line. So a second click on the
+    // line finds the same window, and Open closes it. `index` tells Open which controller to show.
     lines.push_back({pid.name + " PID:", UI_LoopTime(pid),
                      [=, this] { pidMonitors_[line].Open(corner, corner, index); }});
     ++index;
@@ -80,8 +88,14 @@ void TWFautoMonitor::AddPids(std::vector<Line>& lines, const TWFautoFigures& fig
 
 void TWFautoMonitor::AddDrivers(std::vector<Line>& lines, const TWFautoFigures& figures) {
   for (const TWFautoFigures::Driver& one : figures.drivers) {
-    // The first driver's window opens at 100, or at 60 on a machine without controllers.
-    const int line = NextLine(lines), corner = (line - static_cast<int>(figures.pids.size()) - 7) * stagger;
+    // `corner` is both the x and the y at which the driver's window is to open. It grows by `stagger` pixels
+    // with each line, so the windows need not open on top of each other. The lines of the controllers above
+    // don't count, and the 7 brings the windows nearer to the corner of the screen. So the first driver gets
+    // the place 100, or 60 when there are no controllers, because then their title is missing too.
+    const int line = LineCount(lines), corner = (line - static_cast<int>(figures.pids.size()) - 7) * stagger;
+    // Each line has a window of its own, which is kept under the number of the line. So a second click on the
+    // line finds the same window, and Open closes it. A driver of the soft PLC has no traffic to show,
+    // and its label has no colon.
     lines.push_back({one.isSoftPlc ? one.name : one.name + ":", one.traffic, [=, this, driver = one.driver] {
                        drvMonitors_[line].Open(corner, corner, driver.lock());
                      }});
@@ -93,8 +107,12 @@ void TWFautoMonitor::AddGateways(std::vector<Line>& lines, const TWFautoFigures&
     AddHeader(lines, fmt::format("IOB204[{}] ({})", gateway.number, gateway.name));
     AddFigures(lines, gateway.load);
     for (const TWFautoFigures::Block& one : gateway.blocks) {
-      // `corner` is the x and the y of the window's corner, as for a controller.
-      const int line = NextLine(lines), corner = (line - 5) * stagger;
+      // `corner` is both the x and the y at which the block's window is to open. It grows by `stagger` pixels
+      // with each line, so the windows need not open on top of each other. The 5 brings them nearer to the
+      // corner of the screen: a block in line 30 gets the place 500, and not 600.
+      const int line = LineCount(lines), corner = (line - 5) * stagger;
+      // Each line has a window of its own, which is kept under the number of the line. So a second click on
+      // the line finds the same window, and Open closes it.
       lines.push_back({one.name + ":", "", [=, this, block = one.block] {
                          fbMonitors_[line].Open(corner, corner, block.lock());
                        }});
@@ -104,13 +122,14 @@ void TWFautoMonitor::AddGateways(std::vector<Line>& lines, const TWFautoFigures&
 
 void TWFautoMonitor::Update() {
   lines_ = Lines();
-  // All columns are full, except the last one.
-  const int count = NextLine(lines_);
+  // The lines fill one column after the other. After the full columns comes one more, which can be empty.
+  const int count = LineCount(lines_);
   Resize({(count / columnLines + 1) * columnWidth, HeightFor(std::min(count, columnLines))});
 }
 
 void TWFautoMonitor::DrawFrame(TWFdc& dc) {
-  for (int i = 0; i < NextLine(lines_); ++i) {
+  // The lines fill one column after the other, with `columnLines` lines in each. `x` is a column's left edge.
+  for (int i = 0; i < LineCount(lines_); ++i) {
     const int x = i / columnLines * columnWidth, row = i % columnLines;
     if (lines_[i].isHeader) {
       // The rows of dashes are longer than the column is wide, and are cut off at both ends.
@@ -122,13 +141,17 @@ void TWFautoMonitor::DrawFrame(TWFdc& dc) {
 }
 
 void TWFautoMonitor::DrawValues(TWFdc& dc) {
-  for (int i = 0; i < NextLine(lines_); ++i) {
+  for (int i = 0; i < LineCount(lines_); ++i) {
     const int x = i / columnLines * columnWidth;
     DrawCell(dc, lines_[i].value, x + labelEnd + 3, x + valueEnd, i % columnLines, DT_RIGHT);
   }
 }
 
 void TWFautoMonitor::OnClick(bool /*withControlKey*/, TWFpoint point) {
+  // The lines fill one column after the other, with `columnLines` lines in each. Presses on the title bar do
+  // not come here, so `row` is not negative.
   const int row = RowAt(point.y), line = point.x / columnWidth * columnLines + row;
-  if (row < columnLines && line < NextLine(lines_) && lines_[line].action) lines_[line].action();
+  // Below the last row of a full column is a narrow strip. Without the first condition, a press there would
+  // count as one on the first line of the next column.
+  if (row < columnLines && line < LineCount(lines_) && lines_[line].action) lines_[line].action();
 }

@@ -34,12 +34,13 @@ void TWFgraph::AddTrace(const char* name, const TWFrecorder::Word* data, int min
 
 void TWFgraph::Open(int x, int y) {
   if (IsOpen()) return;
+  // The sampling thread records nothing until the operator presses "RUN".
   isRunning_ = false;
   selected_.reset();
   zoom_ = 100;
   HUDwnd::Open({x, y}, windowSize, "Graph", {.refreshMs = 120, .titleFormat = DT_LEFT, .isOpaque = true});
-  // The thread still runs when the panel was destroyed and took the last window with it, because Close was
-  // not called then.
+  // Close ends the sampling thread. But a panel that is destroyed takes the graph's window with it, without a
+  // call of Close. The thread then still runs, and serves the new window.
   if (thread_.joinable()) return;
   stop_.reset();
   thread_ = plat::Thread("Graph", plat::Priority::normal, [this] { SamplingThread(); });
@@ -99,7 +100,8 @@ void TWFgraph::DrawBySamples(TWFdc& dc) {
   }
   DrawTraces(dc, columns);
 
-  // When the operator has clicked into the plot, a line stands there with the value of the selected trace.
+  // When there is a value to read out, a line marks the place of the operator's last click, and the value is
+  // written at the plot's lower edge.
   const auto value = ReadOut();
   if (!value) return;
   DrawMark(dc, cursor_.x - plotLeft, cursorLine);
@@ -109,24 +111,31 @@ void TWFgraph::DrawBySamples(TWFdc& dc) {
 }
 
 std::optional<std::int64_t> TWFgraph::ReadOut() const {
+  // Each record takes one pixel, and the newest stands at the right edge of the plot.
   const int age = plotLeft + plot_.width - 1 - cursor_.x;
   if (timeScale_ || isRunning_ || !selected_ || age >= shownTicks) return std::nullopt;
+  // To the right of the plot `age` is negative, and ValueAt returns nothing.
   return shown_.ValueAt(*selected_, age);
 }
 
 void TWFgraph::DrawByTime(TWFdc& dc) {
-  // The longest period that the operator can choose, in ms.
+  // The longest period that the operator can choose, in ms. A period is the time between two records.
   constexpr int longestPeriod = 100;
+  // At one pixel for each period, the plot has room for `shownTicks` periods. So many periods lie between
+  // `shownTicks` + 1 records.
   const int count = std::min<int>(std::ssize(shown_.ticks), shownTicks + 1);
   if (count < 2) return;
   const auto ticks = shown_.ticks.rbegin();
   const std::int64_t now = ticks->ms;
   DrawSecondLines(dc, now);
 
-  // Records older than this are not drawn, even if the plot has room for them. Without a pause in the
-  // recording no record is that old, because at most `longestPeriod` lies between two records.
+  // If each record had come in time, none of these records would be older than `oldest`, even at the longest
+  // period. So an older record is taken for one from before a long pause in the recording. The curves end at
+  // the newest such record, even if the plot has room for more.
   const std::int64_t oldest = now - std::int64_t{std::min(count, shownTicks)} * longestPeriod;
-  // `age` counts from the newest record back. The loop ends when the plot is full.
+  // `columns` gets the x of each record, from the newest back. The newest stands at the plot's right edge.
+  // The loop ends after the first record that is too old, or lies at the numbers of the scale or further
+  // left. So the curves still lead to that record.
   std::vector<int> columns = {plot_.width};
   for (int age = 1; age < count && columns.back() > scaleWidth && ticks[age - 1].ms > oldest; ++age) {
     // After a pause of weeks the number of periods would be too large for an int. The limit lies far beyond
@@ -142,13 +151,16 @@ void TWFgraph::DrawByTime(TWFdc& dc) {
 
 void TWFgraph::DrawSecondLines(TWFdc& dc, std::int64_t now) {
   const int period = period_;
-  const int perSecond = 1000 / period;  // records in a second
-  // With "Zx2" the lines for whole and half seconds stand twice as far apart.
+  // The number of records in a second. Each record takes one pixel, or two with "Zx2".
+  const int perSecond = 1000 / period;
+  // With "Zx2" the lines for whole and half seconds stand twice as far apart. The lines for tenths keep
+  // their distance, so they fill only the first half of each second.
   const int stretch = doubleWidth_ ? 2 : 1;
-  // The lines move to the left as time goes on. They only tell how long a second is, because they lie
-  // somewhat to the right of where a second begins. The loop ends near the numbers of the scale.
-  const int newest = plot_.width + scaleWidth - static_cast<int>(now / period % perSecond);
-  for (int x = newest; x > 2 * scaleWidth; x -= stretch * perSecond) {
+  // The lines show how long a second is, and not where a second begins. They move one pixel to the left in
+  // each period, and after a second they begin at the right again. The first line can lie up to `scaleWidth`
+  // pixels to the right of the plot, where nothing is drawn. The loop ends near the numbers of the scale.
+  const int rightmost = plot_.width + scaleWidth - static_cast<int>(now / period % perSecond);
+  for (int x = rightmost; x > 2 * scaleWidth; x -= stretch * perSecond) {
     DrawMark(dc, x, grey);
     // At a period of 100 ms a tenth of a second is one pixel, so the lines would fill the plot.
     for (int tenth = 1; grid_ && period < 100 && tenth < 10; ++tenth) {
@@ -170,10 +182,15 @@ void TWFgraph::DrawTraces(TWFdc& dc, const std::vector<int>& columns) {
 }
 
 void TWFgraph::OnClick(bool /*withControlKey*/, TWFpoint point) {
+  // ReadOut reads its value at the place of the last click. After a click on the legend it finds no record
+  // there, so no value is shown until the next click into the plot.
   cursor_ = point;
   const int row = RowAt(point.y);
-  // The legend at the left has a row for each trace: first the box with its colour, then its name. A click
-  // below these rows starts or stops the recording.
+  // The legend at the left has eight rows (`traceCount`), one for each possible trace: first a box with the
+  // trace's colour, then the trace's name. A click on the box shows or hides the trace. A click on the name
+  // selects the trace for ReadOut, or ends the selection. A click below the eight rows starts or stops the
+  // recording. In a row that has no trace, a click on the box does nothing, and after a click on the name
+  // ReadOut finds no value.
   const bool onBox = point.x < 16;
   const bool onName = point.x > 20 && point.x < 130;
   if (!onBox && !onName) return;

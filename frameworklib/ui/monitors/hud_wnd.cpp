@@ -53,8 +53,8 @@ class HUDwnd::Frame : public QWidget {
     setCursor(Qt::ArrowCursor);
     timers_.Start(0, refreshMs);
   }
-  /// The owner is still set when nobody has closed the window. The panel is then being destroyed, and takes
-  /// its windows with it.
+  /// Tells the owner that the window is gone, unless the owner has closed it. A panel that is destroyed takes
+  /// its windows with it, without a call of Close.
   ~Frame() override {
     if (owner_) owner_->ForgetWindow();
   }
@@ -92,6 +92,7 @@ class HUDwnd::Frame : public QWidget {
     const QPoint point = event->position().toPoint();
     anchor_.reset();
     if (!owner_->Press(event->modifiers().testFlag(Qt::ControlModifier), {point.x(), point.y()})) {
+      // The press is on a free part of the title bar, by which the window can now be dragged.
       anchor_ = point;
     }
   }
@@ -108,6 +109,8 @@ class HUDwnd::Frame : public QWidget {
     QCoreApplication::sendEvent(panel->focusWidget() ? panel->focusWidget() : panel, event);
   }
 
+  /// Has the owner close the window, because the owner's Close may also have to end something, such as the
+  /// graph's thread. The event is ignored, so that Qt does not close the window by itself.
   void closeEvent(QCloseEvent* event) override {
     event->ignore();
     if (owner_) owner_->Close();
@@ -137,9 +140,11 @@ void HUDwnd::Open(TWFpoint place, TWFsize size, std::string_view title, const Lo
   if (place.x < 0) place.x += ScreenSize().width - size.width;
   if (place.y < 0) place.y += ScreenSize().height - size.height;
   // The screen of the machine's own computer has no room beside the panel. So the window opens over the
-  // panel's top left corner.
-  if (WriteFilter_EditionSupported()) place = {5, 5};
+  // panel's top left corner there, whatever `place` says. Only that computer can have a write filter.
+  const bool isPanelComputer = WriteFilter_EditionSupported();
+  if (isPanelComputer) place = {5, 5};
 
+  // Qt destroys the frame some time after Close, or together with the panel.
   frame_ = std::make_unique<Frame>(*this, look.refreshMs).release();
   isOpen_ = true;
   openWindows.push_back(this);
@@ -183,12 +188,13 @@ bool HUDwnd::Press(bool withControlKey, TWFpoint point) {
   } else if (point.x < closeZone) {
     Close();
   } else {
+    // `zones_` are the places of the title bar's buttons.
     const auto zone = std::ranges::find_if(
         zones_, [&](const TWFrect& one) { return one.left <= point.x && point.x <= one.right; });
     if (zone == zones_.end()) return false;
     OnTitleButton(static_cast<int>(zone - zones_.begin()));
   }
-  Repaint();
+  Repaint();  // does nothing when the press has closed the window
   return true;
 }
 
@@ -207,6 +213,7 @@ void HUDwnd::Draw() {
     dc.SetTextColor(white);
   };
   DrawGround(dc);
+  // `zones_` are the places of the title bar's buttons. DrawFrame fills them in again when it draws buttons.
   zones_.clear();
   selectTitleText();
   DrawFrame(dc);
@@ -245,8 +252,9 @@ void HUDwnd::Fill(TWFdc& dc, const TWFrect& rect, TWFcolour colour) {
 void HUDwnd::DrawCell(TWFdc& dc, std::string_view text, int left, int right, int row, unsigned format) {
   static const TWFfont smallerFonts[] = {UI_MakeFont("Arial", 12, true), SmallFont()};
   const TWFfont before = dc.Font();
-  // A text that is still too wide in the smallest font is cut off. A smaller font comes first, because a
-  // number that has lost its end would pass for another number.
+  // Smaller fonts are tried before a text is cut off, because a number that has lost its end would pass for
+  // another number. Only a text that is still too wide in the smallest font is cut off. When the caller has
+  // selected that font already, no other font is tried.
   for (const TWFfont& font : smallerFonts) {
     if (before == SmallFont() || dc.GetTextExtent(text).width <= right - left) break;
     dc.SelectFont(font);

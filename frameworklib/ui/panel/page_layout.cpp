@@ -17,8 +17,8 @@
 
 namespace {
 
-/// A part of a control's style that has a name in layout files. `value` is what the part looks like within
-/// the bits `mask`. Layout files list the names in this order.
+/// A name that layout files use for a part of a control's style, such as its font. A style has this name when
+/// its bits `mask` have the value `value`. Layout files list the names in the order of this table.
 struct Flag {
   std::string_view name;
   std::uint32_t value, mask;
@@ -64,6 +64,7 @@ constexpr std::uint32_t NamedBits() {
 std::string FlagNames(std::uint32_t style) {
   std::string names;
   for (const Flag& flag : flags) {
+    // A part of a style, such as the font, can have several bits. All of them must fit the name.
     if ((style & flag.mask) != flag.value) continue;
     if (!names.empty()) names += '|';
     names += flag.name;
@@ -73,7 +74,7 @@ std::string FlagNames(std::uint32_t style) {
 
 /// Returns the style that these names describe. Unknown names are ignored.
 std::uint32_t FlagsOf(std::string_view names) {
-  // With a '|' at both ends, each whole name is found, and no name within a longer one.
+  // With a '|' at both ends only whole names are found, and not "UI_LEFT" within "UI_LEFT_FIT".
   const std::string wrapped = fmt::format("|{}|", names);
   std::uint32_t style = 0;
   for (const Flag& flag : flags) {
@@ -96,6 +97,7 @@ std::string_view TakeLastWord(std::string_view& line) {
 /// Returns false for a size larger than the panel. The face of a control is a picture of the control's size,
 /// so a layout file with a size of thousands of cells would cost minutes and gigabytes.
 bool FitsPanel(int gridWidth, int gridHeight) {
+  // A layout file can also hold negative sizes.
   const auto [width, height] = ThePanel->ComputeSize(gridWidth, gridHeight);
   return std::abs(width) <= ThePanel->Design().width && std::abs(height) <= ThePanel->Design().height;
 }
@@ -158,8 +160,9 @@ std::string TWFpage::NameInLayout(int id) {
 
 void TWFpage::ApplyLayout(std::vector<TWFcontrol>& table) {
   // Only the bits of a style that have names come from the layout. All others, such as the kind of the
-  // control and its access level, stay as declared. The assertion fails when a change of `flags` changes
-  // which bits have names.
+  // control and its access level, stay as declared. So whoever gives a name to one more bit changes what
+  // existing layout files mean: they lack the new name, and would clear that bit in all their controls. The
+  // assertion fails then, as a warning.
   constexpr std::uint32_t named = NamedBits();
   static_assert(~named == 0xCCFC5C07);
   for (Override& one : overrides_) {
@@ -169,8 +172,9 @@ void TWFpage::ApplyLayout(std::vector<TWFcontrol>& table) {
       // The file may call the control by its name alone, or by its name with the id at the end.
       return candidate.name == one.name || WithId(candidate.name, candidate.id) == one.name;
     });
+    // The entry has no effect when its control is not in the table, or would be larger than the panel.
     if (control == table.end() || !FitsPanel(one.width, one.height)) continue;
-    // From now on the id tells the control, even if its name changes.
+    // From now on the entry finds its control by the id, even if the control's name changes.
     one.id = control->id;
     control->x = one.x;
     control->y = one.y;
@@ -184,10 +188,10 @@ void TWFpage::SetLayoutOverride(int id, int x, int y, int width, int height, std
   auto found = std::ranges::find(overrides_, id, &Override::id);
   if (found == overrides_.end()) found = overrides_.insert(found, Override{});
   *found = {id, NameInLayout(id), x, y, width, height, style};
-  // In a file without ids, several entries may have the same name. All of them have then been applied to the
-  // first control with that name, and only the new entry may stay.
-  const auto isOther = [id](const Override& one) { return one.id == id; };
-  overrides_.erase(std::remove_if(std::next(found), overrides_.end(), isOther), overrides_.end());
+  // Several entries of a layout file may have the same name. ApplyLayout has then given all of them the id of
+  // the first control with that name. Only the new entry may stay.
+  const auto isOldEntry = [id](const Override& one) { return one.id == id; };
+  overrides_.erase(std::remove_if(std::next(found), overrides_.end(), isOldEntry), overrides_.end());
 }
 
 void TWFpage::RemoveLayoutOverride(int id) {

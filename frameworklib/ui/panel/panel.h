@@ -22,7 +22,7 @@ class TWFrpanel;
 /// The one main window of the operator's interface, and the base of the program's own panel. It holds one
 /// widget for each control id, which all pages share, and shows one page at a time. Work that other threads
 /// post to the operator's interface arrives here. Only the GUI thread may call what this class has beyond
-/// TWFpanelApi.
+/// TWFpanelApi, unless a comment says otherwise.
 class TWFpanel : public TWFwnd, public TWFpanelApi {
  public:
   TWFpanel();
@@ -31,8 +31,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// Returns ThePanel as a TWFpanel, for the framework's other windows.
   [[nodiscard]] static TWFpanel& Instance() { return static_cast<TWFpanel&>(*ThePanel); }
 
-  // What the program's panel can do of its own. It also has to answer the commands that no page has answered,
-  // in OnCommand.
+  // What the program's own panel, which is derived from this class, can do in its own way. That panel also
+  // has to define OnCommand, which answers the commands that no page has answered.
   /// Called once at the beginning of the run. The window, its fonts and its pictures exist then; parameters
   /// do not yet.
   virtual void OnStart() {}
@@ -44,43 +44,49 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// Called with the character of each typed key, or 27 for Escape. Returns true when the panel itself is to
   /// ignore the key.
   virtual bool OnKey(int /*key*/) { return false; }
-  /// Called again and again while the GUI thread waits for a command, so that the program's panel can do what
-  /// must not wait for the command's end. Also called for each touch that is about to be dropped, because the
-  /// panel's input is off or because the touch was made while a command held up the GUI thread. `touched` is
-  /// the control that is touched; 0 for none. Returns true when the touch has been answered.
+  /// Lets the program's panel do what must not wait for the end of a command, such as to stop a running feed.
+  /// Called again and again while the GUI thread waits for a command, with 0 for `touched`. Also called for
+  /// each touch that would otherwise be dropped, because the panel's input is off or because a command held
+  /// up the GUI thread. `touched` is then the control under the finger, or 0 for none. Returns true when the
+  /// touch has been answered. The touch then has no other effect.
   virtual bool OnWait(int /*touched*/) { return false; }
 
   // The run.
   /// Sets the area for which pages are laid out, in pixels, and the number of cells in it.
   void SetDesignSize(int width, int height, int columns, int rows);
   /// Sets the size in pixels of the full-screen window, without the area for the log. SetDesignSize sets this
-  /// size too.
+  /// size too. A larger window does not enlarge the pages.
   void SetWindowSize(int width, int height);
   /// Keeps the mouse pointer visible in the full-screen window.
   void SetShowCursor() { showCursor_ = true; }
-  /// Run the panel, in a window with a frame or in one that fills the screen, until EndModal is called. Both
-  /// return what EndModal was given, which is a RunResult.
+  /// Runs the panel in a window with a frame, until EndModal is called. Returns what EndModal was given,
+  /// which is a RunResult.
   int RunWindowed(std::string_view title);
+  /// Runs the panel in a window without a frame, which also has room for the log at its right. Returns what
+  /// EndModal was given, as RunWindowed does.
   int RunFullScreen();
   /// Load the fonts and pictures of the chosen skin. The changed layouts of the pages are part of the skin,
   /// and are loaded with the pictures.
   void LoadFonts();
   void LoadSkinImages();
-  /// Opens the port of the remote panel, which is 9200 + `portOffset`. TWFrpanel tells what the port is for.
+  /// Opens the port of the remote panel, which is 9200 + `portOffset`. Connections to this port are only
+  /// logged and closed, because the port has no login.
   void StartRemotePanel(int portOffset);
 
-  // Building pages without showing them.
+  // Building pages without showing them. The framework offers these two functions, but the program itself
+  // uses neither of them.
   /// Makes the page the current one and creates its widgets, but draws nothing. An empty name builds the
-  /// current page again. The page that was current before is not told that it is left.
+  /// current page again. The page that was current before is not told that it is left. Hidden pages are then
+  /// no longer refreshed, until RefreshAllPages is called.
   void BuildPage(std::string_view name);
   /// Marks the widgets of the page's controls as invisible, but draws nothing. So the screen keeps showing
-  /// them for now.
+  /// them until something else is drawn in their place.
   void HidePageControls(std::string_view name);
 
   // For the windows over the panel.
   /// Adds an open message box to the panel's list of boxes. A command that another thread posts for the
-  /// topmost box goes to the box that was added last. Returns false when the list has `mostModalBoxes`
-  /// already. The new box then stays open, but gets no such commands.
+  /// topmost box goes to the box that was added last. The list has room for `mostModalBoxes` boxes. When it
+  /// is full, this function returns false. The new box is shown all the same, but gets no posted commands.
   bool AddModalBox(TWFwnd& box);
   void RemoveModalBox(TWFwnd& box);
   /// Returns the box that was added last; null when the list is empty.
@@ -93,8 +99,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
     unsigned flag;
     const char* button;
   };
-  /// Shows the error as the function of TWFpanelApi does. `ownActions` are buttons that the program's panel
-  /// offers besides those of the framework.
+  /// Shows the error as ShowErrorDialog of TWFpanelApi does. `ownActions` are buttons that the program's
+  /// panel offers besides those of the framework.
   int ShowErrorDialog(const TWFerrorEvent& error, std::span<const ErrorAction> ownActions);
 
   // TWFpanelApi.
@@ -134,7 +140,9 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   [[nodiscard]] const Grid& Design() const override { return grid_; }
 
   // TWFwnd.
+  /// Ends the panel's run, and so the program. `result` is a RunResult. Any thread may call.
   void EndModal(int result) override;
+  // Any thread may call the next three functions.
   [[nodiscard]] bool WorksOutOfSight() const override { return worksOutOfSight_; }
   [[nodiscard]] bool Shows(const TWFpage& page) override;
   [[nodiscard]] TWFwidget& WidgetOf(const TWFpage& page, int id) override;
@@ -153,11 +161,14 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
 
  private:
   // The run.
-  /// Starts to write the log into files, and reads the command line's options for the log and the window.
+  /// Tidies up the log files of earlier runs, and begins those of this run unless the command line forbids
+  /// it. Also reads the command line's options for the window.
   void ParseOptions();
-  /// Shows the window and runs it until EndModal is called: what both kinds of run have in common.
+  /// Shows the window and runs the panel until EndModal is called. Returns what EndModal was given. Both
+  /// RunWindowed and RunFullScreen call this function, once they have chosen the window's frame and size.
   int Run();
-  /// Carries out the keys of the monitors and the layout editor. Returns false for any other key.
+  /// Carries out the keys of the monitors and the layout editor. Returns false for any other key, and for the
+  /// repeats of F1 to F4 while such a key is held down.
   bool ServeToolKey(const QKeyEvent& event);
 
   // Pages.
@@ -176,7 +187,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// Has the hidden pages bring their controls up to date.
   void RefreshHiddenPages();
 
-  // What other threads post, as TWFpanelPost describes it.
+  // Messages that other threads post to the panel. TWFpanelPost describes them.
+  /// Carries out all messages that are waiting.
   void ServePosts();
   /// Carries out a posted command. `command` can also be one of the two special values of TWFpanelPost.
   void ServeUpdate(int command, int parameter);
@@ -184,9 +196,12 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// press that counts at once even if the control wants to be held for some seconds.
   void ServeRemoteButton(int id, int press);
 
-  // While the command thread carries out a command, the command's control flashes.
+  // A control flashes while the command thread carries out its command, if the command was handed over with
+  // TWFasyncOptions::looksBusy. `id` is the id of the control, and also of its command.
   void BeginBusyLook(int id);
+  /// Called every 150 ms while the control flashes. Changes the control's look.
   void FlashBusyWidget(int id);
+  /// Called on the GUI thread some time after the command has ended. Gives the control its usual look again.
   void EndBusyLook(int id);
 
   /// Logs in whoever the password belongs to. When `password` is null, the operator is asked for it. A wrong
@@ -216,17 +231,18 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// True while hidden pages are built or refreshed. The screen does not change meanwhile.
   std::atomic<bool> worksOutOfSight_ = false;
   const TWFpage* hiddenPage_ = nullptr;  ///< the hidden page that is being refreshed; else null
-  /// True once RefreshAllPages has run for a web client. From then on the hidden pages are refreshed.
-  bool allPagesBuilt_ = false;
+  /// While this is true and a web client follows the panel, the refresh timer also refreshes the hidden
+  /// pages. Set by RefreshAllPages, and reset by BuildPage.
+  bool refreshesHiddenPages_ = false;
 
   std::vector<TWFwnd*> modalBoxes_;  ///< the open message boxes, in the order of their opening
   TWFerrorQueue errors_{[this] { return modalBoxes_.size() < mostModalBoxes; },
                         [this](const TWFerrorEvent& error) { OnErrorRecord(error); }};
 
   TWFpressFilter pressFilter_;
-  std::atomic<bool> machineLocksInput_ = false;                    ///< set by EnableInput
+  std::atomic<bool> machineLocksInput_ = false;  ///< true while EnableInput has the input switched off
   TWFtimers busyTimers_{[this](int id) { FlashBusyWidget(id); }};  ///< a timer for each flashing control
   TWFcommandThread commandThread_;
 
-  TWFpostRunner postRunner_;
+  TWFpostRunner postRunner_;  ///< runs the work that is posted to the GUI thread
 };

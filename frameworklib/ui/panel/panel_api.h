@@ -41,38 +41,41 @@ class TWFpanelApi : public virtual TWFwndApi {
   virtual void RefreshPages(bool timerTick) = 0;
   /// Builds the pages that are not shown, so that a web client can read their controls, and then shows the
   /// current page again. Builds nothing while no web client follows the panel, or while the page of remote
-  /// mode is shown. `widgetId` is -1, or the id of a control to be drawn again at the end.
+  /// mode is shown. `widgetId` is the id of a control to be drawn once more at the end, or -1 for none. The
+  /// program always passes -1.
   virtual void RefreshAllPages(int widgetId) = 0;
   /// Returns how often the panel's timer has refreshed the pages, which happens every 500 ms. Pages use this
   /// number to blink, or to show several texts by turns.
   [[nodiscard]] virtual std::uint32_t RefreshTicks() const = 0;
-  /// True while a web client follows the panel. The pages that are not shown are then kept up to date too.
+  /// True while a web client, which is a browser, follows the panel. The pages that the panel does not show
+  /// are then kept up to date too, because web clients read their controls.
   plat::Shared<bool> hasWebClient = false;
 
   // All pages share one set of widgets, one for each control id.
   /// Returns the widget of that control. For an id out of range this is a blank widget, which ignores all
-  /// calls. While a page is refreshed out of sight, the blank widget also stands in for all widgets that are
-  /// not the page's own.
+  /// calls. While the GUI thread refreshes a page out of sight, it also gets the blank widget in place of all
+  /// widgets that are not the page's own.
   [[nodiscard]] virtual TWFwidget& Widget(int id) = 0;
   // The next three functions change all controls with the given ids. SetBlink starts or ends their blinking.
   virtual void EnableControls(bool enable, std::initializer_list<int> ids) = 0;
   virtual void ShowControls(bool show, std::initializer_list<int> ids) = 0;
   virtual void SetBlink(bool on, std::initializer_list<int> ids) = 0;
-  /// Tells the other programs that follow this control that it is on or off.
+  /// Tells the other programs that follow this control that the control is on or off. The widget itself stays
+  /// as it is.
   virtual void SignalWidget(int id, bool on) = 0;
   /// True when the layout editor's option SHOW_ALL_WIDGETS is on. Pages then also declare controls that they
   /// would leave out otherwise.
   [[nodiscard]] virtual bool ShowsAllWidgets() const = 0;
 
   // Commands that take long.
-  /// Hands the command to the command thread, which offers it to the pages again. Returns 0 when the command
-  /// thread has taken the command. If another command is running there, this function waits up to 500 ms for
-  /// its end. If that command still runs then, the new command is dropped, and the id of the running command
-  /// is returned.
+  /// Hands the command `id` to the command thread, which offers the command to the pages again, now with the
+  /// cause TWFcommand::Cause::handedOver. Returns 0 when the command thread has taken the command. If another
+  /// command is running there, this function waits up to 500 ms for its end. If that command still runs then,
+  /// the new command is dropped, and the id of the running command is returned.
   ///
-  /// Whoever answers the press or release of a momentary control cannot hand over the control's command: the
-  /// release could be dropped, and the axis would go on. Such a call is refused and logged, and returns the
-  /// command's own id.
+  /// A momentary control, such as a jog arrow, acts while it is held. Whoever answers its press or release
+  /// cannot hand over its command: the release could be dropped, and the axis would go on. Such a call is
+  /// refused and logged, and returns `id`.
   virtual int ExecuteAsync(int id, TWFasyncOptions options = {}) = 0;
   /// Returns the id of the command that the command thread is carrying out; 0 for none.
   [[nodiscard]] virtual int GetPendingCommand() const = 0;
@@ -91,8 +94,8 @@ class TWFpanelApi : public virtual TWFwndApi {
   /// `password` is null, the operator types it on the panel's keyboard.
   virtual void Login(int mode, const char* password = nullptr) = 0;
 
-  /// True once EndModal has been called for the panel, which ends the program. The GUI thread may still be
-  /// waiting for a command then.
+  /// True once EndModal has been called for the panel, which ends the program. The panel's run may still go
+  /// on for a while, because the GUI thread may be waiting for a command.
   [[nodiscard]] virtual bool IsEnding() const = 0;
 
   // Windows over the panel. Each of these functions returns when the operator has answered the window. They
@@ -103,8 +106,9 @@ class TWFpanelApi : public virtual TWFwndApi {
   // the button that says yes, and never for "not the button that says no".
   using Texts = std::vector<std::string>;
   /// The three boxes return the index of the pressed button. The first button stands at the right. `icons`
-  /// names a picture for each button, or is empty. `dx` and `dy` move `messagePicture` from the middle, in
-  /// pixels.
+  /// names a picture for each button, or is empty. `detail` is a line below the text, such as the
+  /// identification of an error. InfoBox also shows the picture `messagePicture` (see below), which `dx` and
+  /// `dy` move from the middle, in pixels.
   virtual int ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons = {},
                          TWFatStop atStop = TWFatStop::stays) = 0;
   virtual int ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons,
@@ -145,12 +149,12 @@ class TWFpanelApi : public virtual TWFwndApi {
   /// Why the panel's run ends. Whoever ends the run gives one of these values to EndModal, and the
   /// application makes the program's exit code of it.
   enum RunResult {
-    sessionEnded = 0,
-    modelChosen = 2,  ///< the simulated machine is to start as another model or with other parameters
+    sessionEnded = 0,  ///< the GUI thread's event loop has ended without a call of EndModal
+    modelChosen = 2,   ///< the simulated machine is to start as another model or with other parameters
     restartWanted = 3,
-    closed = 4,       ///< by Escape, the window's frame, the system, or the button that exits to the system
-    pauseWanted = 5,  ///< an installer is about to replace program files
-    dataRestored = 7  ///< a backup has replaced data files
+    closed = 4,         ///< by Escape, the window's frame, the system, or the button that exits to the system
+    installWanted = 5,  ///< an installer is about to replace program files
+    dataRestored = 7    ///< a backup has replaced data files
   };
 
   /// The number of control ids. A control may have any of them but 0.
@@ -169,7 +173,7 @@ extern TWFpanelApi* ThePanel;
 /// read in each cycle. Only the panel writes it.
 [[nodiscard]] plat::Shared<std::uint8_t>& UI_PressedState(int id);
 
-/// Opens a list of `choices` under the widget, and returns when the operator has chosen an entry or closed
+/// Opens a list of `choices` that covers the widget. Returns when the operator has chosen an entry or closed
 /// the list. GUI thread.
 ///
 /// Without a parameter, returns the number of the chosen entry, counted from 1, or 0 when the list was closed

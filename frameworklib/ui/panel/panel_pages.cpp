@@ -10,13 +10,14 @@ namespace {
 /// The page of remote mode, in which the machine prints. While this page is shown, no other page is built or
 /// refreshed out of sight, so that this work does not disturb the print.
 constexpr std::string_view printingPage = "RemoteModePage";
-/// This page is not refreshed when it is built out of sight. The next timed refresh brings it up to date.
+/// The page that shows the program's log. When it is built out of sight, it is not refreshed at once, but
+/// at the next tick of the refresh timer.
 constexpr std::string_view unrefreshedPage = "LogsPage";
 
 /// Has the page declare its controls anew.
 void Declare(TWFpage& page, TWFpanel& panel, bool outOfSight) {
   page.owner = &panel;
-  page.DeclareControls(page, outOfSight);
+  page.DeclareControls(/*target=*/page, outOfSight);
   page.BuildControlTable();
   page.SkipUnusableControls();
 }
@@ -37,7 +38,7 @@ void TWFpanel::ShowPage(std::string_view name) {
 }
 
 void TWFpanel::LeavePages() {
-  // A copy, because a page may change the list when it is left.
+  // The loop uses a copy of the list, because a page may change the list when it is left.
   for (TWFpage* page : std::vector(Pages())) page->OnLeave();
   ClearWidgets();
   SetPages({});
@@ -49,6 +50,7 @@ void TWFpanel::MakeCurrent(TWFpage& page) {
   Declare(page, *this, /*outOfSight=*/false);
 }
 
+/// Shows `page` in place of the current page. Null leaves the panel without a page.
 void TWFpanel::DisplayPage(TWFpage* page) {
   if (!UI_IsGuiThread()) return UI_Post([this, page] { DisplayPage(page); });
   // A hidden page that is being built or refreshed must not change what the panel shows.
@@ -61,9 +63,9 @@ void TWFpanel::DisplayPage(TWFpage* page) {
   LeavePages();
   if (page) {
     MakeCurrent(*page);
-    page->Draw(*this);
-    // The layouts change a copy of the controls. So a control that is taken out of the layout goes back to
-    // its declared place.
+    page->Draw(*this);  // what lies behind the controls
+    // A page's layout comes from the layout editor, and changes the places and styles of controls. It changes
+    // only a copy of them here. So a control that is taken out of the layout goes back to its declared place.
     std::vector<TWFcontrol> controls = page->Controls();
     for (TWFpage* one : Pages()) one->ApplyLayout(controls);
     {
@@ -73,7 +75,7 @@ void TWFpanel::DisplayPage(TWFpage* page) {
       CreateControls(controls, {.presetId = page->presetId});
     }
     // A page may show another page as soon as it is entered. Then the remaining pages are no longer shown,
-    // and must not be entered.
+    // and must not be entered. The steps after the loop then refresh and draw the other page once more.
     const std::vector<TWFpage*> entered = Pages();
     for (TWFpage* one : entered) {
       if (Pages() == entered) one->OnEnter();
@@ -81,24 +83,27 @@ void TWFpanel::DisplayPage(TWFpage* page) {
   } else {
     currentPage_ = nullptr;
   }
-  RefreshShownPages(false);
+  RefreshShownPages(/*timerTick=*/false);
   RedrawWidgets();
   SetReady(true);
-  Present(0, 0, 0, 0);
+  Present(0, 0, 0, 0);  // the whole window
 }
 
 void TWFpanel::BuildPage(std::string_view name) {
-  allPagesBuilt_ = false;
+  refreshesHiddenPages_ = false;
   TWFpage* const page = name.empty() ? GetCurrentPage() : TWFpage::Find(name);
   if (!page) return;
 
+  // A button that is held gets its release before its widget is made anew.
   ReleasePress();
+  // While the window is not ready, nothing that is drawn appears on the screen.
   const bool wasReady = IsReady();
   SetReady(false);
   MakeCurrent(*page);
+  // Only DisplayPage empties `blinking_`, so controls of the former page can go on blinking.
   NoteBlinking(page->Controls());
   CreateControls(page->Controls(), {.presetId = page->presetId});
-  RefreshShownPages(false);
+  RefreshShownPages(/*timerTick=*/false);
   SetReady(wasReady);
 }
 
@@ -113,7 +118,7 @@ void TWFpanel::HidePageControls(std::string_view name) {
 void TWFpanel::OnRefreshTimer() {
   refreshTicks_.fetch_add(1);
   RefreshHiddenPages();
-  RefreshPages(true);
+  RefreshPages(/*timerTick=*/true);
 }
 
 void TWFpanel::RefreshPages(bool timerTick) {
@@ -131,7 +136,7 @@ void TWFpanel::NoteBlinking(const std::vector<TWFcontrol>& controls) {
 }
 
 void TWFpanel::Blink() {
-  blinkPhase_ = !blinkPhase_;
+  blinkPhase_ = !blinkPhase_;  // true while the blinking controls are dark
   // The lock is held throughout. Otherwise a control that another thread stops from blinking in this moment
   // could stay dark.
   const auto drawing = LockDrawing();
@@ -147,8 +152,11 @@ void TWFpanel::SetBlink(bool on, std::initializer_list<int> ids) {
   const auto drawing = LockDrawing();
   for (const int id : ids) {
     TWFwidget& widget = Widget(id);
-    // The blank widget stands in for a control that a hidden page may not change.
+    // Without an id the widget belongs to no control. Either no page has declared the control yet, or Widget
+    // has returned the blank widget: for an id out of range, or for a control that a hidden page must not
+    // change.
     if (widget.id == 0) continue;
+    // Blink finds the control in `blinking_`. The widget itself sees by its style that it blinks.
     on ? static_cast<void>(blinking_.insert(id)) : static_cast<void>(blinking_.erase(id));
     if (!on) widget.blinkOff = false;
     widget.ModifyStyle(on ? UI_BLINK : 0, on ? 0 : UI_BLINK);
@@ -160,23 +168,27 @@ void TWFpanel::SetBlink(bool on, std::initializer_list<int> ids) {
 
 void TWFpanel::RefreshHiddenPages() {
   const TWFpage* const current = GetCurrentPage();
-  if (!hasWebClient || !current || !allPagesBuilt_) return;
-  // Web clients get the machine's status again, also while the machine prints.
+  // Hidden pages are refreshed for web clients alone. RefreshAllPages sets `refreshesHiddenPages_`, and
+  // BuildPage resets it.
+  if (!hasWebClient || !current || !refreshesHiddenPages_) return;
+  // Web clients are told to read the machine's status again, also while the machine prints. But the hidden
+  // pages are not refreshed then, so that this work does not disturb the print.
   SSE_NotifyChannel(sseStatus);
   if (current->Name() == printingPage) return;
 
-  // The panel is at work out of sight already when the timer ticks within the Refresh of a hidden page. That
-  // happens when the Refresh waits in an event loop of its own.
+  // The Refresh of a hidden page may open an event loop of its own, in which the timer ticks again. The
+  // hidden pages are being refreshed then, so this tick leaves them alone.
   if (!worksOutOfSight_) {
     {
-      // Another thread may be drawing at this moment. The lock lets its picture reach the screen first.
+      // Another thread may be drawing at this moment. The lock lets its picture reach the screen first,
+      // because nothing is presented while `worksOutOfSight_` is true.
       const auto drawing = LockDrawing();
       worksOutOfSight_ = true;
     }
     for (TWFpage* page : TWFpage::All()) {
       if (Shows(*page)) continue;
-      hiddenPage_ = page;
-      page->Refresh(true);
+      hiddenPage_ = page;  // now Widget gives the page no widgets of other pages
+      page->Refresh(/*timerTick=*/true);
     }
     hiddenPage_ = nullptr;
     worksOutOfSight_ = false;
@@ -185,47 +197,59 @@ void TWFpanel::RefreshHiddenPages() {
   SSE_NotifyChannel(sseParameters);
 }
 
+/// Builds the hidden pages for the web clients, and then shows the current page again. `widgetId` is the id
+/// of a control to be drawn once more at the end, or -1 for none.
 void TWFpanel::RefreshAllPages(int widgetId) {
   if (!UI_IsGuiThread()) return UI_Post([this, widgetId] { RefreshAllPages(widgetId); });
   TWFpage* const current = GetCurrentPage();
   if (!hasWebClient || !current) return;
-  // In remote mode nothing is built. The web clients are only told to read the widgets again.
+  // While the page of remote mode is shown, nothing is built. The web clients are only told to read the
+  // widgets again. Once another page is shown, the refresh timer goes on with the hidden pages. A page that
+  // was never built has no widgets of its own yet. What its refresh writes into widgets is ignored, until a
+  // later call of this function has built the page.
   if (current->Name() == printingPage) {
     SSE_NotifyChannel(sseWidgets);
-    allPagesBuilt_ = true;
+    refreshesHiddenPages_ = true;
     return;
   }
-  // True when a hidden page that is being built or refreshed has led here.
+  // A hidden page that is being built or refreshed may call this function. The work is under way then.
   if (worksOutOfSight_) return;
 
+  // A button that is held gets its release now, because a hidden page may take over the button's widget.
   ReleasePress();
   BuildHiddenPages();
   // The hidden pages have taken over widgets that the current page shows under the same ids. Displaying the
   // current page takes them back.
   DisplayPage(current);
   if (widgetId > 0) Widget(widgetId).Draw();
-  allPagesBuilt_ = true;
+  refreshesHiddenPages_ = true;
 }
 
 void TWFpanel::BuildHiddenPages() {
   const std::vector<TWFpage*> shown = Pages();
   worksOutOfSight_ = true;
+  // While the list of the shown pages is empty, TWFpage::IsShown returns false for the pages that are built
+  // here. Pages ask this before they draw.
   SetPages({});
   for (TWFpage* page : TWFpage::All()) {
-    // This is the current page, which RefreshAllPages shows again afterwards. The pages embedded in it are
-    // built here like all others.
+    // The list of the shown pages begins with the current page, which RefreshAllPages shows again afterwards.
+    // The pages embedded in the current page are built here like all others.
     if (page == shown.front()) continue;
     // The keyboard or a frame over the panel may be showing this page. Then the page's controls belong to
     // that window.
     if (page->owner && page->owner != this && IsOpen(page->owner)) continue;
     Declare(*page, *this, /*outOfSight=*/true);
     CreateControls(page->Controls(), {.presetId = page->presetId});
+    // From now on Widget gives this page only its own widgets. CreateControls had to get those of other pages
+    // too, because it makes them the widgets of this page.
     hiddenPage_ = page;
-    if (page->Name() != unrefreshedPage) page->Refresh(false);
+    // The page of the logs is not refreshed here, but only by the refresh timer.
+    if (page->Name() != unrefreshedPage) page->Refresh(/*timerTick=*/false);
     // The program's panel now brings those controls up to date that many pages have in common.
     // RefreshShownPages makes the same two calls for the pages that are shown.
-    RefreshFrame(false);
+    RefreshFrame(/*timerTick=*/false);
     AfterRefresh();
+    // The page is told that it is left, although it was not entered.
     page->OnLeave();
     hiddenPage_ = nullptr;
   }

@@ -8,7 +8,7 @@
 
 namespace {
 
-/// The keys that open and close a monitor each.
+/// Each of these keys opens one of the monitors, or closes it again.
 constexpr struct MonitorKey {
   int key;
   TWFmonitors::Kind kind;
@@ -24,7 +24,8 @@ constexpr struct Arrow {
 } arrows[] = {{Qt::Key_Left, -1, 0}, {Qt::Key_Right, 1, 0}, {Qt::Key_Up, 0, -1}, {Qt::Key_Down, 0, 1}};
 
 /// Returns the pointer's shape for a place near these edges of a control. The shape tells in which direction
-/// a drag from there changes the control.
+/// a drag from there changes the control. `allEdges` stands for a place further inside, from which a drag
+/// moves the whole control.
 Qt::CursorShape CursorFor(int edges) {
   using enum TWFwidget::Edge;
   switch (edges) {
@@ -52,16 +53,18 @@ Qt::CursorShape CursorFor(int edges) {
 bool TWFpanel::ServeToolKey(const QKeyEvent& event) {
   const int key = event.key();
   if (const auto* arrow = std::ranges::find(arrows, key, &Arrow::key); arrow != std::end(arrows)) {
-    // With Shift the control changes its size instead of its place.
-    const bool sizes = event.modifiers().testFlag(Qt::ShiftModifier);
-    sizes ? editor_.SizeSelected(arrow->dx, arrow->dy) : editor_.MoveSelected(arrow->dx, arrow->dy);
+    // An arrow key moves the control that is selected in the layout editor. With Shift it changes the
+    // control's size. While no control is selected, or the editor is closed, it does nothing.
+    const bool changesSize = event.modifiers().testFlag(Qt::ShiftModifier);
+    changesSize ? editor_.SizeSelected(arrow->dx, arrow->dy) : editor_.MoveSelected(arrow->dx, arrow->dy);
     return true;
   }
-  // The keys F1 to F4 open and close windows. A key that is held down repeats, and must not do that again and
-  // again.
+  // Each of the keys F1 to F4 opens a window, or closes it when it is open. A key that is held down repeats,
+  // and must not open and close the window again and again. So a repeat is left to the caller, for whom these
+  // keys mean nothing.
   if (event.isAutoRepeat()) return false;
   if (key == Qt::Key_F4) {
-    editor_.Open();
+    editor_.Open();  // closes the editor when it is open already
     return true;
   }
   const auto* const monitor = std::ranges::find(monitorKeys, key, &MonitorKey::key);
@@ -70,9 +73,11 @@ bool TWFpanel::ServeToolKey(const QKeyEvent& event) {
   return true;
 }
 
+/// Passes the move on to the window. Over the control that is selected in the layout editor, the pointer's
+/// shape also shows how a drag would change the control.
 void TWFpanel::mouseMoveEvent(QMouseEvent* event) {
   TWFwnd::mouseMoveEvent(event);
-  // A hidden pointer stays hidden.
+  // In full screen the pointer is usually hidden. It then stays hidden.
   if (cursor().shape() == Qt::BlankCursor) return;
   const TWFwidget* const selected = editor_.Selected();
   const QPoint point = event->position().toPoint();

@@ -34,16 +34,18 @@ class Posts {
     posted_.set();
   }
 
-  /// Runs the oldest work in the queue, if there is any. Only one piece runs in each call, so that input and
-  /// repaints have their turn between two pieces.
+  /// Runs the oldest work in the queue, if there is any, with the mandate of the thread that has posted it.
+  /// Only one piece runs in each call, so that input and repaints have their turn between two pieces.
   void RunOne() {
     if (!posted_.wait(0)) return;
     std::optional<Post> post;
     {
       const std::scoped_lock lock(mutex_);
+      // Drop empties the queue without resetting the event.
       if (waiting_.empty()) return;
       post = std::move(waiting_.front());
       waiting_.pop_front();
+      // The wait above has reset the event, so it is set again for the rest of the queue.
       if (!waiting_.empty()) posted_.set();
     }
     const TWFmandate::Scope scope(post->mandate);
@@ -57,7 +59,8 @@ class Posts {
     left.swap(waiting_);
   }
 
-  /// Returns an object that has Qt's event loop call `serve` for as long as there is work in the queue.
+  /// Returns an object that has Qt's event loop call `serve` again and again while there is work in the
+  /// queue.
   [[nodiscard]] std::unique_ptr<QSocketNotifier> Watch(void (*serve)()) const {
     auto notifier = std::make_unique<QSocketNotifier>(posted_.wait_descriptor(), QSocketNotifier::Read);
     QObject::connect(notifier.get(), &QSocketNotifier::activated, notifier.get(), serve);
@@ -72,7 +75,7 @@ class Posts {
 
   plat::Mutex mutex_;  ///< lets its holder inherit priority, because the automation cycle posts too
   std::deque<Post> waiting_;
-  plat::Event posted_;
+  plat::Event posted_;  ///< set while there is work in the queue; Drop leaves it set
 };
 
 /// The work of UI_Post, and that of UI_PostThroughWaits. Qt's own event queue could serve for the second
@@ -100,7 +103,10 @@ class WaitFilter : public QObject {
  protected:
   /// Returns true when the event must not reach its receiver.
   bool eventFilter(QObject* receiver, QEvent* event) override {
-    if (!receiver->isWindowType()) return event->type() == QEvent::Timer;
+    // Qt hands input to its own windows (QWindow) first, so no other receiver needs a look at the input. All
+    // other receivers only lose the ticks of their timers, which stand still during the wait.
+    const bool isQtWindow = receiver->isWindowType();
+    if (!isQtWindow) return event->type() == QEvent::Timer;
     TWFrevocable* const command = TWFrevocable::Innermost();
     return command && command->TakeInput(*receiver, *event);
   }
@@ -138,17 +144,23 @@ bool UI_Wait(plat::Event& event, int ms) {
   TWFwnd::ReleaseForeignPresses();
 
   const std::int64_t end = plat::ticks() + ms * plat::ticks_per_ms;
+  // During the wait `filter` drops the ticks of all timers but those that bring repaints. It also offers the
+  // operator's input to the waiting command, if that command can be taken back.
   const WaitFilter filter;
-  ++waitDepth;
+  ++waitDepth;  // makes UI_IsWaiting true, so that no work of UI_Post runs
   bool happened = false;
   // The loop runs at least once, so the operator's input is seen however late the system lets this thread
   // run.
   do {
+    // A key of the machine comes as a post, which is not served during this wait. So in each turn of this
+    // loop the waiting command looks for a key that takes it back, and the panel looks for a key that stops a
+    // running feed.
     TWFrevocable* const command = TWFrevocable::Innermost();
     if (command) command->LookAround();
-    if (ThePanel) TWFpanel::Instance().OnWait(0);
-    // The operator's input stays in Qt's queue until the command has taken 100 ms. If the command ends
-    // sooner, the input is handed out as usual, because a quick command drops no presses.
+    if (ThePanel) TWFpanel::Instance().OnWait(/*touched=*/0);
+    // During a wait the operator's input stays in Qt's queue. But a command that can be taken back gets the
+    // input once it has taken 100 ms (see TWFrevocable::TakeInput). If it ends sooner, the windows get the
+    // input as usual.
     const bool takesInput = command && TWFpanel::Instance().PressFilter().IsHeldUp();
     QCoreApplication::processEvents(takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
     // This pause passes in real time, even when a test moves the program's clock.

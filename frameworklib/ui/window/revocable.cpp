@@ -39,8 +39,15 @@ bool TWFrevocable::IsAskedAnew() {
   // This short wait lets it count.
   constexpr int lastLookMs = 20;
   if (wasInterrupted_) UI_Sleep(lastLookMs);
-  if (isLetGo_ || isTakenBack_ || !std::exchange(wasInterrupted_, false)) return false;
-  // A mandate that TakeBack has ended can't be revived, so a new scope takes its place.
+  const bool isWanted = !isLetGo_ && !isTakenBack_;
+  // There are three cases:
+  // - The operator has let go or taken the command back, and has not asked for it again. The result is false.
+  // - He has done neither. The preparation has then failed for another reason, and the result is false too.
+  // - He has let go or taken the command back, and has then asked for it again. The result is true, but only
+  //   once for each such interruption, because `wasInterrupted_` is reset.
+  if (!isWanted || !std::exchange(wasInterrupted_, false)) return false;
+  // A scope whose mandate TakeBack has withdrawn stays without one. So a new scope gives the thread the
+  // mandate with which the command began.
   scope_.emplace(mandate_);
   return true;
 }
@@ -50,14 +57,19 @@ TWFrevocable* TWFrevocable::Innermost() {
 }
 
 void TWFrevocable::LetGo() {
+  // When the operator is back on the button, PressAnew resets `isLetGo_`. But `wasInterrupted_` stays true
+  // until IsAskedAnew has returned true.
   isLetGo_ = wasInterrupted_ = true;
-  // This serves for a release that no event tells. TakeInput replaces it by the event of a real release.
+  // If the operator does not come back to the button, all presses are released after the command. When his
+  // release came as an event of Qt, TakeInput has that event handed out instead.
   release_ = &TWFwnd::ReleaseAllPresses;
+  // No further motion begins with the command's mandate until PressAnew is called.
   scope_->LetGo(true);
 }
 
 void TWFrevocable::PressAnew() {
   isLetGo_ = isTakenBack_ = false;
+  // This undoes LetGo at once. But a mandate that TakeBack has ended is given anew only by IsAskedAnew.
   scope_->LetGo(false);
 }
 
@@ -67,20 +79,29 @@ void TWFrevocable::TakeBack() {
 }
 
 bool TWFrevocable::TakePointer(TWFpointer event, int x, int y, TWFviewer viewer) {
+  // A touch of another control can still take the command back, or stop a running feed.
   if (!TWFwnd::ConcernsRunningCommand(event, x, y, viewer)) {
     return event == TWFpointer::down && TakeOther(TWFwnd::ControlAt(x, y));
   }
   if (TWFwnd::IsRunningCommandHeld()) {
+    // A move of the pointer never concerns the command, so the event is a press or a release.
     event == TWFpointer::down ? PressAnew() : LetGo();
   } else {
-    // Each further touch of an ordinary button changes the operator's mind once more.
+    // Only presses come here, because the release of an ordinary button means nothing. The first further
+    // press takes the command back, and the next one asks for it again.
     isTakenBack_ ? PressAnew() : TakeBack();
   }
   return true;
 }
 
 bool TWFrevocable::TakeOther(int control) {
+  // A control's id is also the id of its command. `commands_` are the commands that take this one back. While
+  // a media feed is prepared, for example, they are the commands that stop a feed. But the command of a held
+  // button is not taken back in this way. It goes on, but begins no further step once the operator lets go of
+  // that button.
   if (TWFwnd::IsRunningCommandHeld() || !commands_.contains(control)) {
+    // The touch does not take this command back. But it may be meant to stop a feed that is already running.
+    // OnWait then has the feed stopped, and returns true. A touch beside all controls stops nothing.
     return control != 0 && TWFpanel::Instance().OnWait(control);
   }
   TakeBack();
@@ -97,17 +118,19 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
       const QPoint place = static_cast<const QMouseEvent&>(event).position().toPoint();
       // Qt hands a quick second touch out twice: first as a press, and then as a double click. Only the press
       // counts.
-      const bool isUsedUp =
+      const bool isAnswered =
           isForPanel && event.type() != QEvent::MouseButtonDblClick &&
-          TakePointer(isPress ? TWFpointer::down : TWFpointer::up, place.x(), place.y(), {});
+          TakePointer(isPress ? TWFpointer::down : TWFpointer::up, place.x(), place.y(), /*viewer=*/{});
       // A press on the panel has been answered by now, or is dropped. Only other windows, such as a monitor,
       // get their presses after the command.
       if (isPress && isForPanel) return true;
-      if (isUsedUp) {
-        // Qt has to see this release too, because it counts the pressed buttons. It gets the event after the
-        // command.
+      if (isAnswered) {
+        // The operator has let go of the command's own button. Qt has to see this release too, or it would
+        // go on taking the button for pressed. So the destructor hands the release out after the command. If
+        // the operator is back on the button by then, Qt gets neither the release nor the new press.
         release_ = Delivery(receiver, event);
       } else {
+        // Other releases, and presses on other windows, are handed out after the command.
         UI_Post(Delivery(receiver, event));
       }
       return true;
@@ -127,7 +150,8 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
 
 void TWFrevocable::LookAround() {
   if (!isLetGo_ && TWFwnd::IsRunningCommandHeld() && !TWFwnd::IsHolderThere()) LetGo();
-  // Once the command is taken back, a further key asks for it anew. That key stays posted, and has its turn
-  // after the command.
+  // A key of the machine posts a command to the panel. A posted command that takes this one back has then
+  // done its work, so Remove also takes it out of the queue. Once this command is taken back, further posts
+  // are left in the queue until it has ended. So the next press of the key can begin a new feed.
   if (!isTakenBack_ && (TWFpanel::Instance().IsEnding() || TWFpanelPosts::Remove(commands_))) TakeBack();
 }

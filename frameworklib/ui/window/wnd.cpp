@@ -39,7 +39,7 @@ TWFwnd::TWFwnd(QWidget* parent) : QWidget(parent), timers_([this](int id) { OnTi
   // The new window will lie over all others, so their presses end.
   ReleaseAllPresses();
   setAttribute(Qt::WA_OpaquePaintEvent);
-  setMouseTracking(true);
+  setMouseTracking(true);  // also reports moves without a button, which tell of a lost release
   setFocusPolicy(Qt::StrongFocus);
   // The panel itself is made while ThePanel is still null, and chooses its own size.
   if (ThePanel) ResizeLayers(ThePanel->Design().width, ThePanel->Design().height);
@@ -55,7 +55,7 @@ TWFwnd::~TWFwnd() {
     std::erase(stack.windows, this);
   }
   // On a bare frame buffer Qt hands out all waiting input when it hides a window. If ~QWidget did the hiding,
-  // that input would reach a window that is half destroyed.
+  // that input would reach a window that is half destroyed. A disabled window ignores the input.
   setEnabled(false);
   hide();
 }
@@ -78,7 +78,7 @@ void TWFwnd::ResizeLayers(int width, int height) {
   background_ = std::make_unique<TWFdc>(width, height);
   composition_ = std::make_unique<TWFdc>(width, height);
   const std::scoped_lock lock(shownLock_);
-  shown_ = {};
+  shown_ = {};  // the next Present makes this picture anew, in the new size
   resize(width, height);
 }
 
@@ -86,12 +86,16 @@ std::unique_lock<std::recursive_mutex> TWFwnd::LockDrawing() {
   return std::unique_lock(drawingLock_);
 }
 
+/// Copies the rectangle of the composition layer into the presented picture, and has the GUI thread repaint
+/// it. So the screen can be repainted at any time, even while a thread is drawing into the layers. A width or
+/// height of 0 stands for that of the whole window.
 void TWFwnd::Present(int x, int y, int width, int height) {
   bool mustPost = false;
   QRect area;
   {
-    // `ready_` is tested under the lock, because the GUI thread may have begun to build a page while this
-    // thread was waiting for the lock.
+    // Nothing is shown while a page is being built (`ready_` is false), or while the panel works on a page
+    // that is not on the screen (WorksOutOfSight). Both are tested under the lock, because the GUI thread may
+    // have begun with that while this thread was waiting for the lock.
     const auto drawing = LockDrawing();
     if (!ready_ || WorksOutOfSight()) return;
     const QImage& drawn = composition_->Picture();
@@ -104,6 +108,7 @@ void TWFwnd::Present(int x, int y, int width, int height) {
       shown_ = QImage(drawn.size(), QImage::Format_RGB32);
       shown_.fill(Qt::black);
     }
+    // The layers can have transparent pixels, but the presented picture has to be opaque.
     for (int row = area.top(); row <= area.bottom(); ++row) {
       const auto* from = reinterpret_cast<const QRgb*>(drawn.constScanLine(row)) + area.left();
       auto* to = reinterpret_cast<QRgb*>(shown_.scanLine(row)) + area.left();
@@ -141,6 +146,7 @@ void TWFwnd::ShowChanges() {
     const std::scoped_lock lock(shownLock_);
     changed = changed_;
   }
+  // `repaint` calls paintEvent, which takes the lock itself, and takes the painted parts out of `changed_`.
   if (!changed.isEmpty()) repaint(changed);
 }
 
@@ -174,7 +180,10 @@ void TWFwnd::SetBackground(const TWFimage& image) {
   const auto drawing = LockDrawing();
   const TWFimage ground = image ? image : UI_Skin()->background;
   const QSize size = background_->Picture().size();
-  if (!ground || ground->size() == size) return background_->DrawBitmap(0, 0, ground, -1);
+  constexpr int replacing = -1;  // an alpha with which transparent pixels also replace what was there
+  // A picture that has the window's size already is copied as it is. When there is no picture at all,
+  // DrawBitmap draws nothing.
+  if (!ground || ground->size() == size) return background_->DrawBitmap(0, 0, ground, replacing);
   background_->Clear();
   background_->DrawBitmapStretched(0, 0, size.width(), size.height(), ground, 255);
 }
@@ -208,7 +217,8 @@ void TWFwnd::BlurBackground(const TWFimage& image, int radius, int x, int y, int
     const auto blur = [&, from = source.bits(), to = picture.bits()](int channel) {
       UI_BlurChannel(from + channel, to + channel, x, y, width, height, radius, stride);
     };
-    // Two further threads help with a wide picture. Each thread blurs one of the three colours.
+    // Two further threads help with a wide picture. Each thread blurs one of the three colours. The threads
+    // are joined at the end of their block.
     constexpr int widestOnOneThread = 1024;  // pixels
     if (picture.width() > widestOnOneThread) {
       const plat::Thread blue("Blur", plat::Priority::normal, [&] { blur(0); });
@@ -219,6 +229,7 @@ void TWFwnd::BlurBackground(const TWFimage& image, int radius, int x, int y, int
     }
   }
   background_->DrawBitmap(x, y, image, 255);
+  // The screen shows the composition layer, so that layer gets a copy of the new background.
   RestoreBackground(0, 0, 0, 0);
 }
 
@@ -249,8 +260,9 @@ void TWFwnd::SetLastPlaced(int x, int y) {
 TWFpoint TWFwnd::ComputePosition(double gridX, double gridY) const {
   // Turns a place on one axis from grid units into pixels.
   const auto place = [](double grid, int cell, int margin, int last, int origin) {
-    if (grid == -1) return last;
-    // `pixels` is a power of two, so the mask takes it off.
+    if (grid == -1) return last;  // where the last control ended
+    // A number of `pixels` + n stands for n pixels. `pixels` is a power of two, so the mask leaves n. A
+    // smaller number counts cells of the grid.
     if (grid >= pixels) return (plat::clamp_to_integer<int>(grid) & (pixels - 1)) + origin;
     return plat::clamp_to_integer<int>(cell * grid + margin) + origin;
   };
@@ -264,7 +276,9 @@ TWFpoint TWFwnd::ComputePosition(double gridX, double gridY) const {
 TWFsize TWFwnd::ComputeSize(double gridWidth, double gridHeight) const {
   // Turns a width or height from grid units into pixels.
   const auto size = [](double grid, int cell) {
+    // A number of `pixels` + n stands for n pixels. `pixels` is a power of two, so the mask leaves n.
     if (grid >= pixels) return plat::clamp_to_integer<int>(grid) & (pixels - 1);
+    // A smaller number counts cells of the grid, and 0 stands for one cell.
     return grid == 0 ? cell : plat::clamp_to_integer<int>(cell * grid);
   };
   const TWFpanel::Grid& grid = ThePanel->Design();
@@ -285,8 +299,8 @@ void TWFwnd::SetPages(std::vector<TWFpage*> pages) {
 }
 
 void TWFwnd::RefreshShownPages(bool timerTick) {
-  // A page may show another one from its refresh. The pages of this copy are then no longer shown, so the
-  // rest of them is left out.
+  // A page may show another page while it is refreshed. The pages of this copy are then no longer shown, so
+  // the rest of them is left out.
   const std::vector<TWFpage*> pages = pages_;
   for (TWFpage* page : pages) {
     if (pages_ != pages) break;
@@ -323,6 +337,8 @@ TWFwidget& TWFwnd::GetWidget(int id) {
 }
 
 void TWFwnd::RedrawWidgets() {
+  // Only the GUI thread, which runs this function, changes the list. So the list is read without the lock.
+  // The loop walks a copy, which stays as it is even when the list changes.
   for (TWFwidget* widget : std::vector(widgets_)) {
     if (widget->IsVisible()) widget->Draw();
   }
@@ -341,6 +357,7 @@ void TWFwnd::Enlist(TWFwidget& widget, TWFwidgetOptions options) {
 }
 
 TWFwidget& TWFwnd::NewWidget(const TWFcontrol& control, TWFwidgetOptions options) {
+  // TWFwnd's own function makes a new widget. That of the panel would return one that exists already.
   TWFwidget& widget = TWFwnd::MakeWidget(control);
   Enlist(widget, options);
   return widget;
@@ -363,49 +380,54 @@ void TWFwnd::CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions 
 
     TWFwidget& widget = MakeWidget(control);
     Enlist(widget, options);
+    // A linked control lies on the control before it in the table.
     if ((control.style & UI_LINKED) != 0 && previous) previous->linked = &widget;
+    // On the screen a widget takes its state from its parameter when it is drawn. A page out of sight is not
+    // drawn, but browsers read the states of its widgets all the same.
     if (outOfSight) widget.SyncState();
     previous = &widget;
   }
-  // The frames were drawn into the background alone.
+  // The frames were drawn into the background layer alone, and this copies them into the composition layer.
   if (hasFrames) RestoreBackground(0, 0, 0, 0);
 }
 
 /// Draws the frame of a group with its title and lamp into the background. The control's place and size are
 /// those of the area inside. The frame lies 13 pixels outside that area, and 11 pixels at its lower edge. The
-/// title begins 10 pixels from the area's left edge, and its middle lies 10 pixels above the area. The lamp
+/// title begins 15 pixels from the area's left edge, and its middle lies 10 pixels above the area. The lamp
 /// stands before the title.
 void TWFwnd::DrawGroupFrame(const TWFcontrol& control) {
   const auto drawing = LockDrawing();
   const auto [x, y] = ComputePosition(control.x, control.y);
+  // The next control begins in the upper left corner of the area if its declared place is -1.
   SetLastPlaced(x, y);
   const auto [width, height] = ComputeSize(control.width, control.height);
   const auto skin = UI_Skin();
 
-  int lampWidth = 0;  // of the lamp and the gap behind it
+  int lampRoom = 0;  // how much further left the gap in the frame begins when there is a lamp, in pixels
   if ((control.style & UI_LED_ROUND) != 0) {
-    constexpr int small = 1;  // the smaller of the two pictures of each lamp
+    constexpr int small = 1;  // the smaller of the two pictures of each lamp, 13 pixels high
     const std::size_t colour = control.style & UI_LED_COLOUR_MASK;
     background_->DrawBitmap(x, y - 16, skin->roundLeds[colour < skin->roundLeds.size() ? colour : 0][small],
                             255);
-    lampWidth = 12;
+    lampRoom = 12;
   }
 
   const TWFtranslated title = TheApp->Translate(control.caption);
   const bool titled = !title.text.empty();
   TWFsize text;
   if (titled) {
-    // The frame, which is drawn next, must not run through the lamp and the title.
+    // The frame, which is drawn next, must not run through the lamp and the title. Each group with a
+    // lamp also has a title.
     background_->SelectStyleFont(control.style);
-    background_->SetTextColor(0);
+    background_->SetTextColor(0);  // black
     text = background_->GetTextExtent(title.text);
-    background_->SetClip(x + 10 - lampWidth, y - 10 - text.height / 2, text.width + 10 + lampWidth,
-                         text.height, TWFdc::cut);
+    background_->SetClip(x + 10 - lampRoom, y - 10 - text.height / 2, text.width + 10 + lampRoom, text.height,
+                         TWFdc::cut);
   }
   const auto& rect = skin->rects[(control.style & UI_ALTERNATE_SKIN) != 0][(control.style & UI_FILLED) != 0];
   background_->DrawFrameImage(x - 13, y - 13, width + 26, height + 24, rect, 255);
   if (!titled) return;
-  background_->SetClip(0, 0, 0, 0, TWFdc::set);
+  background_->SetClip(0, 0, 0, 0, TWFdc::set);  // the title may be drawn now
   if (title.colour != 0) background_->SetTextColor(title.colour);
   const TWFrect place{x + 10, y - 10 - text.height / 2, x + text.width + 20, y - 10 + text.height / 2};
   background_->DrawText(title.text, place, DT_CENTER | DT_VCENTER | DT_SINGLELINE);
@@ -417,7 +439,8 @@ int TWFwnd::RunModal() {
   const QPointer<QWidget> focusBefore = QApplication::focusWidget();
   QEventLoop loop;
   modalLoop_ = &loop;
-  // The program may have ended before this window opened. Nobody would answer the window then.
+  // The panel already has a result when the end of the program has been asked for. Nobody would answer this
+  // window then.
   TWFpanel& panel = TWFpanel::Instance();
   if (!modalResult_ && panel.modalResult_) modalResult_ = unanswered;
   // Presses that were made during a long command are dropped now: the operator had not seen this window yet.
@@ -429,7 +452,10 @@ int TWFwnd::RunModal() {
   if (!modalResult_) loop.exec();
   modalLoop_ = nullptr;
   ReleasePress();
+  // Only a window that lies over the panel gives the focus back. The panel itself has no parent.
   if (focusBefore && parentWidget()) focusBefore->setFocus();
+  // EndModal always leaves a result. There is none only when Qt itself has ended the loop. The panel's run
+  // then returns 0, which stands for TWFpanelApi::sessionEnded.
   return std::exchange(modalResult_, std::nullopt).value_or(0);
 }
 

@@ -31,7 +31,7 @@ constexpr int lastUserTimer = 703;
 constexpr int refreshPeriodMs = 500;
 constexpr int repeatStartMs = 400;
 constexpr int repeatPeriodMs = 100;
-constexpr int holdMs = 3000;       ///< how long a widget must be held that needs a long press
+constexpr int holdMs = 3000;       ///< how long a widget that needs a long press must be held
 constexpr int longPressMs = 2000;  ///< how long a long press takes when StartTimer is given the period 0
 
 constexpr int doubleClickMs = 200;
@@ -43,9 +43,10 @@ constexpr int swipeLength = 350;
 constexpr int swipeHeight = 80;
 
 /// The command that the GUI thread is carrying out. Of commands inside one another this is the innermost.
+/// While no command runs, the id is 0.
 TWFcommand runningCommand;
 
-/// A remote view that asks for no picture for so long is gone.
+/// A remote view counts as gone when it has not asked for a picture for this time.
 constexpr int viewerTimeoutMs = 2000;
 std::atomic<int> pressingViewer = 0;        ///< the number of the remote view that pressed last
 std::atomic<std::int64_t> viewerAsked = 0;  ///< when that view last asked for a picture, in ms
@@ -68,12 +69,13 @@ void TWFwnd::ReleasePress() {
   if (!held_) return;
   // The press is taken out first, so that nothing that the release causes can release it once more.
   const Press held = *std::exchange(held_, std::nullopt);
-  disconnect(pointerGone_);
+  disconnect(pointerGone_);  // this press need not end any more when its pointing device is removed
   for (const int timer : {repeatStartTimer, repeatTimer, longPressTimer}) timers_.Stop(timer);
 
   const TWFmandate::Scope scope(held.mandate);
   if (held.widget) held.widget->OnRelease(held.remoteButton);
-  if (!held.remoteButton) OnButtonUp(!held.onWidget, pointer_.x, pointer_.y);
+  // A remote button is pressed without a pointer and without OnButtonDown, so it gets no OnButtonUp either.
+  if (!held.remoteButton) OnButtonUp(/*notOnWidget=*/!held.onWidget, pointer_.x, pointer_.y);
 }
 
 void TWFwnd::ReleaseAllPresses() {
@@ -82,6 +84,8 @@ void TWFwnd::ReleaseAllPresses() {
 
 void TWFwnd::ReleaseForeignPresses() {
   for (TWFwnd* window : OpenWindows()) {
+    // While no command runs, `runningCommand.id` is 0, and only a press on a control with the id 0 is kept.
+    // Such a control gives no command, so it can't hold an axis.
     const bool isOwn =
         window->held_ && window->held_->widget && window->held_->widget->id == runningCommand.id;
     if (!isOwn) window->ReleasePress();
@@ -104,6 +108,8 @@ bool TWFwnd::ConcernsRunningCommand(TWFpointer event, int x, int y, TWFviewer vi
     const Press* const press = RunningPress();
     if (!press || !IsFrom(*press, viewer)) return false;
   }
+  // A held button is released wherever the pointer is by now. The release of an ordinary button means
+  // nothing.
   if (event == TWFpointer::up) return IsRunningCommandHeld();
   const TWFwidget* const hit = windows.back()->FindHit(x, y);
   return hit && hit->id == runningCommand.id;
@@ -133,13 +139,16 @@ void TWFwnd::KeepPressDuring(const std::function<void()>& rebuild) {
   // A remote button gives its command even while the editor is open, so its press has to end with the page.
   // All other presses were released when the editor opened, or are the editor's own.
   if (!held_ || held_->remoteButton) return rebuild();
+  // `rebuild` ends the press that is in `held_`. So the press is taken out, and put back afterwards. Its
+  // widget still exists then, because the panel keeps its widgets when it leaves a page.
   const std::optional<Press> kept = std::exchange(held_, std::nullopt);
   rebuild();
   if (!held_) held_ = kept;
 }
 
 TWFwidget* TWFwnd::HitTest(TWFwidget& widget, int x, int y) const {
-  // The linked widget lies on this one, so it is hit first.
+  // The linked widget lies on this one, so it is hit first. But it has to belong to what the window shows now
+  // (`listed`), and must not be hidden.
   if (widget.linked && widget.linked->listed && widget.linked->IsVisible()) {
     if (TWFwidget* const hit = HitTest(*widget.linked, x, y)) return hit;
   }
@@ -159,29 +168,36 @@ TWFwidget* TWFwnd::FindWidgetAt(int x, int y) const {
 void TWFwnd::AcceptPress(int x, int y, TWFviewer viewer) {
   ReleasePress();
   TWFpanel& panel = TWFpanel::Instance();
+  // A press that was made while a long command ran is dropped.
   const bool isDropped = panel.PressFilter().Drops();
   // A press that no widget will get is offered to the panel, which may stop a running feed with it.
-  const bool isUsedUp = (isDropped || !AcceptsInput()) && panel.OnWait(ControlAt(x, y));
-  if (isDropped || isUsedUp) return;
+  const bool isAnswered = (isDropped || !AcceptsInput()) && panel.OnWait(ControlAt(x, y));
+  if (isDropped || isAnswered) return;
 
   press_ = pointer_ = {x, y};
+  // While the input is off, FindHit finds no widget, and the press counts as one beside all widgets.
   TWFwidget* const hit = FindHit(x, y);
+  // A press on a scroll bar may drag its thumb, and in the layout editor a press on a widget may drag the
+  // widget. So these presses can't become a swipe.
   const bool drags = hit && ((hit->style & UI_KIND_MASK) == UI_SCROLLBAR || IsBeingEdited());
   held_ = Press{.widget = hit, .onWidget = hit != nullptr, .viewer = viewer, .maySwipe = !drags};
   if (hit) {
     const int id = hit->id;
-    OnButtonDown(0, x, y);
+    OnButtonDown(/*kind=*/0, x, y);  // 0: on a widget
     // The window may have ended the press by now.
     if (held_ && held_->widget == hit) hit->OnPress(x, y);
-    // After the first button of a message box, the browsers are to get the state of the widgets anew.
+    // Two buttons have this id: the first one of a message box, and the keyboard's Enter key. Both are there
+    // to close their window. A press of one of them also tells the browsers that widgets have changed.
     if (id == TWFmsgbox::firstButton) SSE_NotifyChannel(sseWidgets);
     return;
   }
 
   const std::int64_t now = plat::ticks_ms();
   const bool isDouble = lastBackgroundPress_ != 0 && now - lastBackgroundPress_ < doubleClickMs;
+  // After a double click the next press counts as a first one, however quickly it comes.
   lastBackgroundPress_ = isDouble ? 0 : now;
-  isDouble ? OnDoubleClick(1, x, y) : OnButtonDown(1, x, y);
+  // The kind 1 stands for a press beside all widgets.
+  isDouble ? OnDoubleClick(/*kind=*/1, x, y) : OnButtonDown(/*kind=*/1, x, y);
 }
 
 void TWFwnd::MovePress(int x, int y) {
@@ -191,7 +207,7 @@ void TWFwnd::MovePress(int x, int y) {
     held_->maySwipe = false;
     ThePanel->OverlayLogWindow();
   }
-  OnMouseMove(!held_->onWidget, x, y);
+  OnMouseMove(/*notOnWidget=*/!held_->onWidget, x, y);
   if (held_ && held_->widget) held_->widget->OnMouseMove(x, y);
 }
 
@@ -207,7 +223,7 @@ void TWFwnd::mousePressEvent(QMouseEvent* event) {
   const QPoint place = event->position().toPoint();
   const QPointer<const QPointingDevice> device = event->pointingDevice();
   const TWFmandate::Scope scope{TWFmandate()};  // a touch is a decision, so it takes a new mandate
-  AcceptPress(place.x(), place.y(), {});
+  AcceptPress(place.x(), place.y(), /*viewer=*/{});
   if (!held_) return;
   // A pointing device that is removed sends no release. It may have gone already, while the press was
   // handled.
@@ -224,7 +240,8 @@ bool TWFwnd::IsGone(const Press& press) {
 }
 
 void TWFwnd::mouseMoveEvent(QMouseEvent* event) {
-  if (!held_ || !IsFrom(*held_, {})) return;
+  // The panel's own pointer, which has no viewer, can't move the press of a remote view.
+  if (!held_ || !IsFrom(*held_, /*viewer=*/{})) return;
   // A move without the button tells that its release was lost.
   if ((event->buttons() & Qt::LeftButton) == 0) return ReleasePress();
   const QPoint place = event->position().toPoint();
@@ -232,7 +249,8 @@ void TWFwnd::mouseMoveEvent(QMouseEvent* event) {
 }
 
 void TWFwnd::mouseReleaseEvent(QMouseEvent* event) {
-  if (event->button() != Qt::LeftButton || !held_ || !IsFrom(*held_, {})) return;
+  // The panel's own pointer, which has no viewer, can't release the press of a remote view.
+  if (event->button() != Qt::LeftButton || !held_ || !IsFrom(*held_, /*viewer=*/{})) return;
   const QPoint place = event->position().toPoint();
   pointer_ = {place.x(), place.y()};
   ReleasePress();
@@ -240,6 +258,7 @@ void TWFwnd::mouseReleaseEvent(QMouseEvent* event) {
 
 bool TWFwnd::event(QEvent* event) {
   if (event->type() == QEvent::WindowDeactivate) {
+    // A waiting command that can be taken back learns from `lostFocus` that its button is no longer held.
     for (TWFwnd* window : OpenWindows()) {
       if (window->held_) window->held_->lostFocus = true;
     }
@@ -259,8 +278,9 @@ TWFimage UI_CopyTopWindow(int viewer) {
 }
 
 void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
-  // The event is posted in two ways, and whichever comes first answers it. During a wait the event may be
-  // meant for the command that is waiting. All other events go to the windows.
+  // The event is posted twice. The first post is also served while the GUI thread waits for a command, and
+  // offers the event to that command, if the operator can take it back. The second post hands the event to
+  // the windows. `isServed` keeps the event from being answered twice.
   const auto isServed = std::make_shared<bool>(false);
   UI_PostThroughWaits([=] {
     TWFrevocable* const command = TWFrevocable::Innermost();
@@ -277,6 +297,7 @@ void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
         panel.OnWait(TWFwnd::ControlAt(x, y));
         return;
       }
+      // From now on this view has to go on asking for pictures, or its press is released.
       pressingViewer = viewer;
       viewerAsked = plat::ticks_ms();
       return windows.back()->AcceptPress(x, y, viewer);
@@ -298,10 +319,13 @@ void TWFwnd::DispatchCommand(const TWFcommand& command, Reach reach) {
   // The button has to look pressed before its command runs, because the command may take long.
   ShowChanges();
   CarryOut(command, [&] {
+    // The command may show another page, and so change `pages_`. This copy stays as it is, so that the
+    // release below goes to the same pages as the press.
     const std::vector<TWFpage*> pages = pages_;
     OfferCommand(pages, command, reach);
-    // A press that shows a page or opens a box is released while its own command still runs. The command may
-    // have started its movement after that release, so the pages are told of the release once more.
+    // When a command shows another page or opens a box, the press that has given the command is released at
+    // once. The command may have started a movement after that release. So the pages are told of the release
+    // once more, and end the movement.
     const bool isHeld = held_ && held_->widget && held_->widget->id == command.id;
     if (command.IsPress() && !isHeld) {
       OfferCommand(pages, {.id = command.id, .cause = TWFcommand::Cause::released}, reach);
@@ -315,7 +339,7 @@ void TWFwnd::CarryOut(const TWFcommand& command, const std::function<void()>& an
   // lets go of an arrow and holds it again at once means it. They are dropped when a window has opened
   // meanwhile, which he had not seen, or when a stop has come.
   const std::size_t windows = OpenWindows().size();
-  const TWFmandate mandate;
+  const TWFmandate mandate;  // the next stop ends it
   const auto keepsPresses = [&] {
     return command.IsRelease() && OpenWindows().size() == windows && mandate.Holds();
   };
@@ -353,7 +377,7 @@ int TWFwnd::StartTimer(int id, int periodMs, int count) {
   if (id == longPressTimer) {
     timers_.Start(id, periodMs == 0 ? longPressMs : periodMs);
   } else if (id >= firstUserTimer && id <= lastUserTimer) {
-    userTimerCounts_[id] = static_cast<std::int16_t>(count);
+    userTimerCounts_[id] = static_cast<std::int16_t>(count);  // OnTimer counts down with 16 bits
     timers_.Start(id, periodMs);
   }
   return periodMs;
@@ -371,6 +395,7 @@ void TWFwnd::OnTimer(int id) {
   const TWFmandate::Scope scope(isOfPress ? held_->mandate : TWFmandate());
   switch (id) {
     case refreshTimer:
+      // When the press came from a remote view that no longer asks for pictures, its release may never come.
       if (held_ && IsGone(*held_)) ReleasePress();
       return OnRefreshTimer();
     case repeatStartTimer:
@@ -395,14 +420,16 @@ void TWFwnd::OnTimer(int id) {
 void TWFwnd::OnHeld() {
   TWFwidget* const widget = held_ ? held_->widget : nullptr;
   if (widget) {
-    widget->Activate(false);
+    widget->Activate(/*remote=*/false);
+    // The press has already ended, for example, when the widget has opened a window or shown another page.
     if (!held_ || held_->widget != widget) return;
-    // The widget gets its release now. The pointer is still down, and its own release ends the press later.
+    // The widget gets its release now and no longer looks pressed, although the pointer is still down. The
+    // release of the pointer ends the press later, and the widget is not told of it.
     held_->widget = nullptr;
-    widget->OnRelease(false);
+    widget->OnRelease(/*remote=*/false);
   } else if (std::abs(pointer_.x - press_.x) < longPressSlack &&
              std::abs(pointer_.y - press_.y) < longPressSlack) {
-    OnLongPress(1, press_.x, press_.y);
+    OnLongPress(/*kind=*/1, press_.x, press_.y);
   }
 }
 

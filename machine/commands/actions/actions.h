@@ -33,7 +33,7 @@ Result JogX(bool on, int direction);
 Result MoveX(const CommandArguments& arguments);
 Result MoveY(const CommandArguments& arguments);
 Result HomeZ(const CommandArguments& arguments);
-Result JogZ(bool on, int direction);
+Result JogZ(bool on, int goesDown);  // up when `goesDown` is 0, otherwise down
 Result MoveZ(const CommandArguments& arguments);
 
 Result SetCapping(const CommandArguments& arguments);
@@ -78,7 +78,8 @@ void SetResult(MachineCommand code, Result result);
 /// Begins a jog, or ends it when `on` is false. `direction` is a TWFdirection.
 [[nodiscard]] Result SetJog(const MachineAxis& axis, bool on, int direction = keepValue,
                             std::int32_t speed = keepValue);
-/// Returns how the last request to the axis has ended. To be called when the axis is done with it.
+/// Returns `done` when the last request to the axis has succeeded, else `failed`. To be called when the axis
+/// is done with the request.
 [[nodiscard]] Result ResultOf(const MachineAxis& axis);
 /// Returns the ticket of the newest request that the axis has not ended yet, or 0 when there is none. Any
 /// thread.
@@ -97,13 +98,13 @@ void SetResult(MachineCommand code, Result result);
 /// Returns true when the drive of the heads' height is ready. Resets a drive that is not, and raises an error
 /// when that does not help.
 [[nodiscard]] bool RequireReadyZ();
-/// Returns false, and raises an error, when the wiper is lost and the heads are not at height 0. Only at that
-/// height are they sure to clear the wiper, so the carriage may not move otherwise.
+/// Returns false, and raises an error, when nobody knows where the wiper is and the heads are not at height
+/// 0. Only at that height are they sure to clear the wiper, so the carriage may not move otherwise.
 [[nodiscard]] bool RequireKnownWiper();
 /// Lifts the heads to their travel height, because they have met a fold. Higher heads stay where they are.
-/// The fold's error ends a command that was moving the heads, but not this lift. Heads that are being homed
-/// stop instead. Does nothing after an emergency that still needs a homing, unless that homing is under way.
-/// Any thread.
+/// The fold's error ends a command that was moving the heads, but not this lift. Heads that are just being
+/// homed stop instead. While the machine needs a homing after an emergency, this function does nothing,
+/// except during that homing. Any thread.
 void LiftHeadsFromFold();
 /// Returns true when the heads are lower than `height`, a Z position in encoder counts.
 [[nodiscard]] bool IsBelow(std::int32_t height);
@@ -129,7 +130,7 @@ void ForgetRollMode();
 /// Returns the event that is reset while the capping station of the oldest machines moves for a command. Only
 /// these machines have a capping that rises to the heads.
 [[nodiscard]] plat::Event& CappingEvent();
-/// Sends a capping station that is still rising down again, and ends its command as failed. Called after a
+/// Sends the capping station down again if it is still rising, and ends its command as failed. Called after a
 /// stop, because a lowered station is in nobody's way.
 void TurnBackRisingCapping();
 /// Ends the capping command of the oldest machines. The command succeeds when a sensor shows that the capping
@@ -137,7 +138,8 @@ void TurnBackRisingCapping();
 class CappingWatch {
  public:
   static constexpr int periodMs = 250;  ///< the time from one call of Poll to the next
-  /// Looks at the sensors once. Does nothing while no capping command is under way.
+  /// Looks at the station's sensors once, and ends the capping command when the station has arrived or its
+  /// time is over. Does nothing while no capping command is under way. To be called once in each `periodMs`.
   void Poll();
 
  private:

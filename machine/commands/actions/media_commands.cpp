@@ -23,17 +23,19 @@ namespace {
 /// The positions of the washer's axis: away from the belt, and up against it.
 constexpr int washerDown = 0, washerUp = 1;
 
-/// Logs what may keep the pressure roll from coming down. On the VXK family also raises the roll's error.
+/// Logs what may keep the pressure roll from coming down. Also raises the roll's error on the VXK family,
+/// where the roll has a driver of its own.
 void ReportRollNotDown() {
   constexpr int rollNotDown = 9, whileFeeding = 99;  // the sub-codes of the error
   TWFlogger::Printf(ControlLog(), "Pressure roll down but sensor not covered");
+  // After "ExternalStop" the log has `externalUnitRuns`, which means the opposite.
   TWFlogger::Printf(ControlLog(),
                     "PressureRollDown=%d,PressureRollUp=%d,ProtectionStatus=%d,FoldDetected=%d,"
                     "MediaPresent=%d,ExternalStop=%d,FlagPaperOutOfRange=%d,AbortFoldSensor=%d,"
                     "PauseFoldSensor=%d,",
                     CTRL_GetStatus(StatusCode::rollDown), CTRL_GetStatus(StatusCode::rollUp),
                     CTRL_GetStatus(StatusCode::mediaHalt), CTRL_GetStatus(StatusCode::foldDetected),
-                    CTRL_GetStatus(StatusCode::mediaPresent), Plotter.media.externalStop.load(),
+                    CTRL_GetStatus(StatusCode::mediaPresent), Plotter.media.externalUnitRuns.load(),
                     HasMachineWarning(warningMediaEnd), CTRL_GetStatus(StatusCode::foldAbortLatch),
                     CTRL_GetStatus(StatusCode::foldPauseLatch));
   if (const TWFdrvPtr roll = ThePlotter->PressureRollDrv.Get()) {
@@ -42,8 +44,9 @@ void ReportRollNotDown() {
 }
 
 /// Has the pressure roll lowered onto the media, and waits until it is down. Returns false when a stop has
-/// come or nobody has answered in time. A roll that has failed is only reported: on the VXK family that error
-/// keeps the belt from starting, and a legacy machine may have no sensor that could see the roll.
+/// come or the roll's driver has not answered in time. When no sensor sees the roll down, the function
+/// reports that, and returns true all the same. A legacy machine may have no such sensor, so its feed goes
+/// on. On the VXK family the report is an error, and the belt does not start while an error is pending.
 [[nodiscard]] bool LowerPressureRoll() {
   if (!TWFmandate::Current().Holds()) return false;
   auto& roll = Plotter.introduction;
@@ -55,11 +58,12 @@ void ReportRollNotDown() {
     return false;
   }
   if (roll.rollDown != 0) return true;
-  // A stop may end the request some cycles before the roll turns back and `holdUp` is set.
+  // A stop may have ended the request. The roll then goes back up some cycles later, and only then `holdUp`
+  // is set, which keeps the roll up.
   constexpr int turningBackMs = 100;
   CTRL_Delay(turningBackMs);
-  // A cover that closes also ends the request, and takes the feed back. The roll is still on its way then,
-  // and has not failed.
+  // COVERS_Task also ends the request when somebody opens or shuts a cover, and has the feed called off. The
+  // roll may still be on its way down then, and has not failed.
   if (roll.holdUp != 0 || TWFmandate::Current().IsWithdrawn()) return false;
   ReportRollNotDown();
   return true;
@@ -72,14 +76,16 @@ void ReportRollNotDown() {
 }
 
 /// Brings washer and pressure roll to where a feed in this direction needs them. A reverse feed needs the
-/// washer down. A forward feed has it up if the operator has switched it on, and then also the pressure roll
-/// down if that is selected. Returns false when a part has failed or a stop has come.
+/// washer down. A forward feed needs the washer up if the operator has switched the washer on, and the
+/// pressure roll down if the operator has selected the roll. Machines without a washer have no pressure roll
+/// either. Returns false when a part has failed or a stop has come.
 [[nodiscard]] bool MakeWayFor(int direction) {
   if (!ModelIs(models::withWasher)) return true;
-  CTRL_WaitForOthers(CMD_WASHER, usualSeconds);  // somebody may just be moving it
+  CTRL_WaitForOthers(CMD_WASHER, usualSeconds);  // somebody may just be moving the washer
   if (direction != feedingForward) return PutWasher(washerDown);
 
-  if (Plotter.washer.status != 0) {
+  const bool isWasherOn = Plotter.washer.status != 0;  // the operator's switch
+  if (isWasherOn) {
     if (!PutWasher(washerUp) || !TWFmandate::Current().Holds()) return false;
     ResumeBrushes();
   }
@@ -121,9 +127,10 @@ void ShowFeedStopped() {
 /// Starts the belt, which then runs until the feed is stopped. Returns false when the belt has failed or the
 /// mandate has ended.
 [[nodiscard]] bool StartBelt(const MachineAxis& belt, int direction) {
+  // When an operator holds an arrow for this feed and lets go of it, the belt stops.
   const TWFmandate::Scope scope(TWFletGo::stops);
   const int way = direction == feedingForward ? directionForward : directionReverse;
-  // The mandate may end when the belt has just started, which Await does not notice.
+  // Await returns as soon as the belt has started. It does not notice when the mandate ends just then.
   return !ErrorEvent().is_set() && Await(belt, SetJog(belt, true, way, YJogSpeed())) &&
          !TWFmandate::Current().HasEnded();
 }
@@ -131,6 +138,7 @@ void ShowFeedStopped() {
 /// Starts a feed while the belt stands. `direction` is a FeedDirection. Returns false when something has
 /// failed or a stop has come. No media is fed then.
 [[nodiscard]] bool StartFeed(const MachineAxis& belt, int direction) {
+  // From now on the feed counts as under way. So whatever fails below has to set MediaFeeding back.
   MediaFeeding.Set(direction);
   if (!CycleRuns() || !CTRL_PrepareFeed(direction)) {
     ShowFeedStopped();
@@ -154,26 +162,27 @@ void ShowFeedStopped() {
   return false;
 }
 
-/// Raises the washer against the belt. When the settings ask for an overrun, the belt first goes back by that
-/// distance, and then slowly forward again while the washer meets it. If the belt fails meanwhile, the washer
-/// goes back down.
+/// Begins to raise the washer against the belt. When the settings ask for an overrun, the belt first goes
+/// back by that distance. Then it returns slowly to its old place while the washer comes up, so the washer
+/// meets a belt that moves. If the belt fails on this way forward, the washer goes back down.
 Result RaiseWasher(const MachineAxis& washer) {
   const std::int32_t overrun = YCounts(Parm("Settings.Belt.WasherOverrun").GetDouble());
   if (overrun != 0 && !CTRL_Execute(CMD_Y_POSITION | commandWait, -overrun, moveRelative, YJogSpeed())) {
     return Result::failed;
   }
-  Plotter.washer.brushStop = 0;
+  Plotter.washer.brushStop = 0;  // lets the brushes turn
   const std::int32_t slowSpeed = YSpeed(Parm("Motion.Belt.SlowSpeed").GetInt());
   if (overrun != 0 && !Begin(CMD_Y_POSITION, {overrun, moveRelative, slowSpeed})) return Result::failed;
   const Result raising = StartMove(washer, moveAbsolute, washerUp);
   if (overrun == 0 || CTRL_WaitPending(CMD_Y_POSITION, usualSeconds)) return raising;
-  washer.driver->Abandon(washer.index);
+  washer.driver->Abandon(washer.index);  // a rising washer whose move is given up goes back down
   return Result::failed;
 }
 
 }  // namespace
 
 bool CTRL_PrepareFeed(int direction) {
+  // When the control is only simulated, no washer and no roll has to be brought anywhere.
   if (!ControlSimulation && !(MakeWayFor(direction) && WakePressureRoll() && TWFmandate::Current().Holds())) {
     return false;
   }
@@ -196,11 +205,13 @@ Result FeedMedia(const CommandArguments& arguments) {
   const int direction = arguments[0], current = MediaFeeding.Value();
   TWFlogger::Printf(ControlLog(), "MEDIA_FEED: arg=%d, current=%d", direction, current);
   const MachineAxis belt = ThePlotter->YAxis.Axis();
-  // While a halted belt stands, MediaFeeding still tells of the feed. Such a feed is started anew.
+  // When the belt was halted, for example by an open cover, MediaFeeding still tells of the feed. Such a feed
+  // is started anew. But while the belt moves to measure the rolls, no feed begins or ends. Without a drive
+  // for the belt the command does nothing, and succeeds.
   const bool isSoAlready = direction == current && (current == feedingStopped || belt.IsJogging());
   if (isSoAlready || IsSearchingDiameters() || !belt) return Result::done;
 
-  // A feed in the other direction has to end first.
+  // A feed that is under way ends first, whatever is asked for now.
   if (current != feedingStopped && !StopFeed(belt)) return Result::failed;
   return DoneIf(direction == feedingStopped || StartFeed(belt, direction));
 }
@@ -215,15 +226,16 @@ Result MoveWasher(const CommandArguments& arguments) {
   const bool raises = arguments[0] != washerDown;
   TWFlogger::Printf(ControlLog(), "Washer cmd (%s)", raises ? "up" : "down");
   const MachineAxis washer = ThePlotter->WasherDrv.Axis();
-  // A washer whose move was given up goes back down, and may still touch the belt. Its sensor does not tell
-  // that, but its request does.
+  // A washer whose move was given up goes back down, and may still touch the belt. The sensor does not tell
+  // that, because it only sees a washer that is up. But until the washer is down, its axis has a request that
+  // has not ended.
   const bool isUnderWay = NewestRequest(washer) != 0;
   if ((Plotter.washer.WasherUpInput != 0) == raises && !isUnderWay) {
     TWFlogger::Printf(ControlLog(), "Washer already in requested position");
     return Result::done;
   }
-  // A washer that still moves first goes down, even when it is to rise. Otherwise the belt could go back
-  // while the washer touches it (see RaiseWasher).
+  // RaiseWasher may begin by moving the belt back, and the washer must not touch the belt then. So a washer
+  // that still moves first goes down, even when it is to rise.
   if (!raises || isUnderWay) {
     const bool isDown = AwaitInAnyCase(washer, StartMove(washer, moveAbsolute, washerDown));
     if (!raises || !isDown) return DoneIf(isDown);

@@ -23,7 +23,7 @@ namespace {
 
 /// How many feeds, jobs and others have asked for automatic mode, and have not given it back yet.
 plat::Shared<int> automaticModeUsers;
-/// True while the button of the service page is one of these users.
+/// True while the button of the service page is one of those who have asked for automatic mode.
 plat::Shared<bool> isButtonUser;
 plat::Shared<bool> isSearchingDiameters;
 
@@ -35,9 +35,9 @@ plat::Shared<bool> isSearchingDiameters;
   return Parm("Options.ExternalWinderType").GetInt() == externalRollDriven;
 }
 
-/// Returns true when an external roll carries media and is not in automatic mode. Such a roll leaves
-/// automatic mode by itself when its media ends, while the other roll stays in it. A roll carries media while
-/// its direction is known.
+/// Returns true when an external roll carries media but is not in automatic mode. An external roll leaves
+/// this mode by itself when its media ends, while the other roll stays in it. So a roll that has got new
+/// media has to be put back into automatic mode. A roll carries media while its direction is known.
 [[nodiscard]] bool ThreadedRollIsManual() {
   return (DrivesExternalUnwinder() && Plotter.extUnwinder.rollDirection != 0 &&
           ThePlotter->extUnwinder.EnableAutoMode == 0) ||
@@ -74,8 +74,9 @@ class Rolls {
   std::size_t count_ = 0;
 };
 
-/// Has the built-in rolls search the set-points of their dancers anew. Only the rolls of some machines can do
-/// that. For the others there is nothing to do.
+/// Has the built-in rolls search the set points of their dancers anew, as after a change of the media's
+/// tension. Does so only on machines of the VX4 family with a standard winder, because only that winder's set
+/// point depends on the tension. A machine for big rolls has another winder.
 Result SearchSetPointsAnew() {
   if (!ModelIs(models::vx4Family) || Parm("Motion.Winder.Type").GetInt() != standardRollType ||
       FittedRolls() == BuiltinRolls::bigRoll) {
@@ -84,6 +85,7 @@ Result SearchSetPointsAnew() {
   if (!CycleRuns()) return Result::failed;
   Rolls rolls;
   rolls.AddBuiltin();
+  // With this request each roll searches its set point before it follows its dancer.
   return rolls.SwitchTo(rollsRequestAutomatic);
 }
 
@@ -139,6 +141,7 @@ class DiameterSearch {
     const std::int32_t unwinderDelta = TurnedSince(unwinder_, unwinderStart);
     TWFlogger::Printf(ControlLog(), "FIND_DIAMETERS: winder_delta=%d, unwinder_delta=%d", winderDelta,
                       unwinderDelta);
+    // Like the counts, the length has no sign, whatever the direction.
     ThePlotter->UpdateRollDiameters(wayMm, unwinderDelta, winderDelta);
     return true;
   }
@@ -148,6 +151,7 @@ class DiameterSearch {
   void AwaitSteadyTension() const {
     constexpr int steadyPolls = 20, pollMs = 5, limitMs = 5000;
     int steady = 0, resets = 0;
+    // The rolls are jogged in automatic mode. In a jog `acknowledged` means that the motor stands.
     const auto isSteady = [&] {
       const bool bothRest = winder_.Words().acknowledged != 0 && unwinder_.Words().acknowledged != 0;
       steady = bothRest ? steady + 1 : 0;
@@ -191,8 +195,10 @@ void ForgetRollMode() {
   isButtonUser = false;
 }
 
-/// Asks for the rolls' automatic mode, or gives it back. Feeds, jobs and others do so independently of each
-/// other. So the rolls become automatic with the first request, and manual when the last one is given back.
+/// Asks for the rolls' automatic mode (`rollsAutomatic`), or gives it back (`rollsManual`). Feeds, jobs and
+/// others do so independently of each other. So the rolls become automatic with the first request, and manual
+/// when the last one is given back. `rollsRequestAutomatic` has the rolls search their set points anew, and
+/// does not count as a request.
 Result SetRollMode(const CommandArguments& arguments) {
   const int mode = arguments[0];
   if (!ModelIs(models::withRollControl) && !HasDrivenExternalRoll()) return Result::done;
@@ -212,7 +218,8 @@ Result SetRollMode(const CommandArguments& arguments) {
   if (DrivesExternalWinder()) rolls.Add(plotter.extWinder);
   bool lacksMedia = false;
   if (DrivesExternalUnwinder()) {
-    // An external unwinder without media cannot follow the belt, so no roll becomes automatic.
+    // An external unwinder cannot follow the belt without media, or while its direction is not known (0). So
+    // no roll becomes automatic then.
     if (const int direction = Plotter.extUnwinder.rollDirection; mediaPresent == 0 || direction == 0) {
       TWFlogger::Printf(ControlLog(), "CMD_UW_SETOPMODE MediaPresent:%d Direction:%d", mediaPresent,
                         direction);
@@ -230,10 +237,14 @@ Result SetRollMode(const CommandArguments& arguments) {
   TWFlogger::Printf(ControlLog(), "UW_OpmodeCounter:%d, status:%d, MediaPresent:%d", users, areAutomatic,
                     mediaPresent);
   if (users < 0) return Result::done;  // more was given back than was asked for
+  // An external roll leaves automatic mode when its media ends. Once the roll carries media again, the next
+  // request brings it back. For rolls that are still in automatic mode the request changes nothing.
   if (mode != rollsManual && ThreadedRollIsManual()) return rolls.SwitchTo(rollsAutomatic);
   const bool isWanted = users > 0;
-  // Giving the rolls back never makes them automatic, even when others still want that.
-  if (isWanted == areAutomatic || (isWanted && (lacksMedia || mode == rollsManual))) return Result::done;
+  // Giving the rolls back never makes them automatic, even when others still want that. `lacksMedia` is true
+  // only while the rolls are given back, so it adds nothing to the condition.
+  const bool mayBecomeAutomatic = !lacksMedia && mode != rollsManual;
+  if (isWanted == areAutomatic || (isWanted && !mayBecomeAutomatic)) return Result::done;
   return rolls.SwitchTo(isWanted ? rollsAutomatic : rollsManual);
 }
 
@@ -243,7 +254,7 @@ Result FindRollDiameters(const CommandArguments&) {
   }
   isSearchingDiameters = true;
   // While "PrintingON" is set, the rolls' task estimates the diameters too, and watches the dancers' limits.
-  // So it is off during the search.
+  // So "PrintingON" is off during the search.
   const bool wasPrinting = PrintingON.Value();
   PrintingON.Set(false);
   const bool hasFound = DiameterSearch().Run();
@@ -254,10 +265,10 @@ Result FindRollDiameters(const CommandArguments&) {
 
 }  // namespace actions
 
-void CTRL_TryAutomaticRolls(bool on) {
+void CTRL_SetTestModeOfRolls(bool on) {
   using namespace actions;
-  // The button first gives back what it has asked for. That fails while the rolls are changing their mode,
-  // and the button then stays a user.
+  // The button first gives back what it has asked for, so that it counts only once when it asks again. Giving
+  // back fails while the rolls are changing their mode, and the button then stays a user.
   if (isButtonUser.exchange(false) && !Begin(CMD_UW_SETOPMODE, {rollsManual})) isButtonUser = true;
   if (on && !isButtonUser) isButtonUser = Begin(CMD_UW_SETOPMODE, {rollsAutomatic});
 }

@@ -36,18 +36,20 @@ constexpr std::int64_t second = 1000, minute = 60 * second;  // in ms
   return timer.ElapsedMs() >= Parm(interval).GetInt() * unit;
 }
 
-/// Locks the panel against the operator's touches, or unlocks it.
+/// Locks the panel against the operator's touches, or unlocks it. No other part of the program locks the
+/// panel in this way.
 void LockPanel(bool lock) {
   if (ThePanel != nullptr && ThePanel->IsInputEnabled() == lock) ThePanel->EnableInput(!lock);
 }
 
-/// Returns true when the care of the heads may use ink. It may not while an error waits for the operator, or
+/// Returns true when the care of the heads may use ink. Returns false while the box of an error is open, or
 /// while a main tank is empty or on its reserve.
 [[nodiscard]] bool MayUseInk() {
   return !ErrorBoxOpen && !HasMachineWarning(warningInkEmpty | warningInkLow);
 }
 
-/// Returns true when the heads are over the capping, which takes the ink that they spit.
+/// Returns true when the heads are over the capping, which takes the ink that they spit. The carriage may
+/// be up to 0.5 mm away from its capping position.
 [[nodiscard]] bool IsOverCapping() {
   return actions::DistanceFromCapping() <= XCounts(0.5);
 }
@@ -71,14 +73,16 @@ void CountHeaterDown() {
 
 /// Returns true when the ink is in service and its main tank is full enough for a cleaning.
 [[nodiscard]] bool IsFitForCleaning(int ink) {
-  // Where two inks share a main tank, the state of the first ink counts for both.
+  // Where two inks share a main tank, the state of the first ink counts for both. For an ink with a tank of
+  // its own, TankPartnerOf returns the ink itself.
   ink = std::min(ink, TankPartnerOf(ink));
   return INK_IsUsable(ink) && Plotter.inkSupply.mainTankReserve[ink] == 0;
 }
 
 /// Selects the inks for a cleaning: all that are fit for it, or none when `select` is false. Returns true
-/// when any ink is selected. No ink is while the pressure unit has a fault, because nothing could bring the
-/// ink's pressure back after the cleaning.
+/// when any ink is selected. The operator's own selection on the cleaning page is lost. No ink is selected
+/// while the pressure unit has a fault, because nothing could bring the ink's pressure back after the
+/// cleaning.
 bool SelectForCleaning(bool select) {
   bool any = false;
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
@@ -102,9 +106,10 @@ IdleCare::~IdleCare() {
 }
 
 void IdleCare::DoWhatIsDue() {
-  CTRL_TellOfForgottenHeads();
-  // The machine is not idle while a job runs or may begin at any moment. So all intervals begin anew
-  // afterwards.
+  CTRL_TellOfNotedHeads();  // the operator may not know yet that a stop has left heads uncapped
+  // While a job runs or may begin at any moment, the ink is not recirculated and the heads are not cleaned.
+  // Both intervals begin anew afterwards. The countdown of the heads' heaters stands still. But the heads
+  // still spit until a job runs.
   if (JobRuns() || RemoteMode) {
     sinceRecirculation_.Start();
     sinceCleaning_.Start();
@@ -136,7 +141,8 @@ void IdleCare::FollowRecirculation() {
   Pulse();
   const bool runs = RecirculationRunning != 0, pulses = Plotter.inkSupply.recirculationPulse != 0;
   const bool hasPmu = ModelIs(models::withPmu);
-  // Without a pressure unit the valves are open during each pulse. With one they are closed for the whole
+  // Without a pressure unit the valves are open during each pulse, and closed in the pauses. They stay open
+  // when the recirculation ends during a pulse. With a pressure unit the valves are closed for the whole
   // recirculation.
   if (!hasPmu) {
     if (pulseBegins_.Check(pulses) && runs) CTRL_OpenInkValves();
@@ -146,16 +152,15 @@ void IdleCare::FollowRecirculation() {
     CTRL_CloseInkValves();
   }
 
-  // After the recirculation the valves open again, as soon as the ink has its pressure or `restoreMs` are
-  // over.
-  // The sensor counts in hundredths of a mbar. The pressure counts as restored from 1 mbar below its target
-  // on.
+  // The valves open again `restoreMs` after the end of the recirculation. With a pressure unit they open
+  // earlier if the ink is back under its vacuum. The sensor gives the vacuum as a positive number, in
+  // hundredths of a mbar, and 1 mbar less than the target is enough.
   const bool isRestored = hasPmu && ThePlotter->pmu.meniscus.GetValue() / 100 >= INK_TargetMeniscus() - 1;
   if (recirculationEnds_.Check(runs, isRestored, restoreMs)) {
     TWFlogger::Printf(ControlLog(), "Trig Off recirculation, so open valves %s",
                       isRestored ? "after pressure restored " : "for timeout");
-    // While an ink is being loaded, ink would be pressed out through open valves. The fill-up opens them
-    // itself at its end.
+    // During the fill-up of an ink, ink would be pressed out through open valves. The fill-up opens the
+    // valves itself at its end.
     if (ThePlotter->ink.fillUpMask == 0) CTRL_OpenInkValves();
   }
 }
@@ -180,6 +185,8 @@ void IdleCare::Clean() {
   // The mandate is taken before the state of the machine is looked at. So a stop that comes right after that
   // look still keeps the cleaning from moving anything.
   const TWFmandate::Scope scope{TWFmandate()};
+  // While the machine's control is only simulated (`ControlSimulation`), nothing moves. So it does not matter
+  // then where the carriage is.
   if (MachineState != MachineStateCode::ready || CTRL_IsCoverOpen() ||
       !Parm("InkSupply.OnIdleCleaning.Enable").IsOn() || !MayUseInk() || RecirculationRunning != 0 ||
       CTRL_RunsLongFunction() || !HasPassed(sinceCleaning_, "InkSupply.OnIdleCleaning.Freq", minute) ||
@@ -196,12 +203,13 @@ void IdleCare::Clean() {
     SelectForCleaning(false);
   }
   sinceCleaning_.Start();
-  ForgetSpitting();
+  ForgetSpitting();  // the next spitting is due a whole interval after the cleaning
 }
 
 // Spitting
 
 void IdleCare::Spit() {
+  // "OnIdleCount" is the count that the heads' controllers get for each spitting. 0 would mean no spitting.
   if (SpittingRunning != 0) {
     FollowSpitting();
   } else if (Parm("InkSupply.Spitting.OnIdleCount").IsOn() && MayUseInk() && RecirculationRunning == 0 &&
@@ -217,7 +225,7 @@ void IdleCare::StartSpitting() {
   constexpr int spittingsPerLine = 100;  // the log tells only of each hundredth one
   LockPanel(true);
   sinceSpitting_.Start();
-  hasSpat_ = true;
+  hasSpat_ = true;  // tells ForgetSpitting that this spitting is not one of a job
   SpittingRunning = TWHC_Spitting(Spitting::start);
   if (SpittingRunning == 0) {
     TWFlogger::Printf(ControlLog(), "Execute spittingOnIdle error");
@@ -227,7 +235,8 @@ void IdleCare::StartSpitting() {
 }
 
 void IdleCare::FollowSpitting() {
-  // Simulated heads tell nothing, so their spitting just takes half a second.
+  // TWHC_SpittingStatus returns true when all heads are done. Simulated heads tell nothing, so their spitting
+  // just takes half a second.
   constexpr int simulatedMs = 500, longestMs = 1000;
   const std::int64_t elapsedMs = sinceSpitting_.ElapsedMs();
   if (HeadSimulation ? elapsedMs >= simulatedMs : TWHC_SpittingStatus()) {

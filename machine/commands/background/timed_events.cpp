@@ -29,8 +29,10 @@ namespace {
 
 constexpr int secondsPerMinute = 60;
 
-plat::Event stopEvent(plat::Event::Reset::manual);  ///< set when both threads have to end
-/// How long the signal of CTRL_SignalStartup still lasts, in ticks of 100 ms.
+/// Set when the threads "pending" and "timed events" have to end.
+plat::Event stopEvent(plat::Event::Reset::manual);
+/// CTRL_SignalStartup gives a legacy ink-supply unit a signal to save its configuration. This is how long the
+/// signal still lasts, in ticks of 100 ms.
 plat::Shared<std::uint8_t> signalCountdown;
 
 /// Enters local mode, so that a job pauses, and logs the reason.
@@ -54,9 +56,10 @@ void RedrawPage() {
 /// the carriage's cover opens or closes, or when the external unit has stopped. Stops the media feed when the
 /// media's cover opens or closes. Not for the VXK family, which has a task for all this.
 void WatchCovers() {
+  // SetMachineWarning returns true when the warning has changed. The cover has then just opened or closed.
   if (SetMachineWarning(warningCarriageCover, Plotter.carriageHalt != 0)) {
     if (IsBeforeHoming()) {
-      RedrawPage();
+      RedrawPage();  // the start-up page, which shows the covers
     } else if (RemoteMode) {
       Pause("Cover Open status changed");
     }
@@ -70,11 +73,11 @@ void WatchCovers() {
   if (IsBeforeHoming()) return RedrawPage();
   TWFlogger::Printf(ControlLog(), "Media Feed STOP due to rear_cover_open change");
   CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
-  // Takes the belt's power away as well.
+  // A job has the belt hold its position. Each change of this cover ends that, and the belt loses its power.
   if (JobRuns()) CTRL_SetOutput(OutputCode::yKeepPosition, 0);
 }
 
-/// Warns of a fold. The first fold in a job pauses the job, and no other one counts until the job goes on.
+/// Warns of a fold. The first fold in a job pauses the job, and no further fold counts until the job goes on.
 void WatchFold() {
   const bool isDetected = CTRL_GetStatus(StatusCode::foldDetected) != 0;
   SetMachineWarning(warningFold, isDetected);
@@ -95,8 +98,9 @@ void WatchCycle() {
   }
 }
 
-/// Ends remote mode when the machine has waited in it without a job for longer than the settings allow. The
-/// event log then tells of that.
+/// Ends remote mode when the machine has waited in it without a job for longer than the settings allow. Notes
+/// that in the event log. The limit is a setting of the event log, and counts only while the log is switched
+/// on. There is no limit when the setting is 0 minutes, or when remote mode was entered with a job.
 void WatchIdleRemoteMode() {
   const std::int64_t start = RemoteIdleStartTime;
   const int minutes = Parm("Settings.EventLog.RemoteModeTimeout").GetInt();
@@ -108,9 +112,12 @@ void WatchIdleRemoteMode() {
   AddEvent(eventRemoteModeTimeout);
 }
 
-/// Gives the legacy ink-supply unit the signal of CTRL_SignalStartup for as long as that lasts.
+/// Gives a legacy ink-supply unit the signal to save its configuration, until the countdown that
+/// CTRL_SignalStartup has started is over.
 void CountSignalDown() {
   const std::uint8_t left = signalCountdown;
+  // CTRL_SignalStartup may begin the countdown anew at this moment. So 1 is taken off here, because writing
+  // `left - 1` would end the new countdown early.
   if (left != 0) signalCountdown.fetch_add(static_cast<std::uint8_t>(-1));
   Plotter.inkUnit.startupSignal = left != 0;
 }
@@ -152,9 +159,9 @@ class TimedEvents {
   /// Logs an administrator out when the time is over that the settings allow for a login.
   void LogAdministratorOut() {
     const int level = TheApp->login.with([](const TWFlogin& login) { return login.userLevel; });
-    const bool counts = Parm("Options.AutomaticLogout").IsOn() && level > levelPowerUser;
+    const bool hasTimeLimit = Parm("Options.AutomaticLogout").IsOn() && level > levelPowerUser;
     const int timeoutSeconds = Parm("Options.AutomaticLogoutTimeout").GetInt() * secondsPerMinute;
-    if (!login_.TickIfEnabled(counts, timeoutSeconds * 1000)) return;
+    if (!login_.TickIfEnabled(hasTimeLimit, timeoutSeconds * 1000)) return;
     TWFlogger::Printf(ControlLog(), "Automatic admin logout!");
     if (ThePanel != nullptr) ThePanel->Login(TWFpanelApi::logoutAndShow);
     login_.Reset();
@@ -179,10 +186,11 @@ void CheckPendingCommands() {
   constexpr std::size_t byStop = 0, byPoll = 2;  // places in the list of what is waited for
   TWFlogger::Printf(ControlLog(), "CheckPendingCommands thread started");
   actions::CappingWatch capping;
-  plat::PeriodicTimer poll(actions::CappingWatch::periodMs * 1000L);
+  plat::PeriodicTimer poll(actions::CappingWatch::periodMs * 1000L);  // in microseconds
   while (true) {
     const auto woken = plat::wait_any({&stopEvent, &ChorePosted(), &poll});
     if (woken == byStop) break;
+    // A chore that could not be done yet stays posted, and is tried again at the next poll at the latest.
     DoPostedChores();
     actions::EndFailedFeed();
     if (woken == byPoll) capping.Poll();
@@ -199,7 +207,7 @@ void CTRL_StartThreads() {
   CTRL_StopThreads();
   const std::scoped_lock lock(threadsMutex);
   stopEvent.reset();
-  CTRL_ForgetInkLevels();
+  CTRL_ForgetInkLevels();  // so that a tank that is already low enters no event into the log
   pendingCommandsThread = plat::Thread("pending", plat::Priority::normal, CheckPendingCommands);
   timedEventsThread = plat::Thread("timed events", plat::Priority::normal, CheckTimedEventsThread);
 }
@@ -211,7 +219,8 @@ void CTRL_StopThreads() {
   pendingCommandsThread.join();
   timedEventsThread.join();
   DropPostedChores();
-  // The next start may bring a drive of the belt that counts from elsewhere.
+  // After the next start the belt's drive may count from another position. The media counter must not take
+  // this for a movement of the belt.
   CTRL_StopBeltTracker();
 }
 

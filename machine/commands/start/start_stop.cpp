@@ -32,7 +32,8 @@ namespace {
 
 using enum MachineModel;
 
-constexpr std::uint32_t spareWarnings = 1U << 17 | 1U << 24;  ///< bits that no warning has yet
+/// Bits that no warning has yet. A warning that gets one of them will keep the machine from printing.
+constexpr std::uint32_t spareWarnings = 1U << 17 | 1U << 24;
 /// The warnings that keep the machine from printing.
 constexpr std::uint32_t blockingWarnings =
     warningCarriageCover | warningMediaCover | warningFold | warningExternalUnit | warningMediaEnd |
@@ -44,13 +45,15 @@ constexpr int movingRollAutomatic = 2;  ///< a mode of the moving roll, in which
 /// What the program concludes from the kind of ink supply that a machine has. Legacy ink-supply units tell
 /// their kind themselves.
 struct InkHardware {
-  std::uint8_t kind;                          ///< the value of `Plotter.inkSupply.hardwareKind`
-  std::optional<InkChannelMode> channelMode;  ///< none: the machine's model decides
-  /// When "InkSupply.Cleaning.CappingType" is set to revision 2.0: never, always, always on a real machine,
-  /// or on all models but the ZO6.
+  std::uint8_t kind;  ///< the value of `Plotter.inkSupply.hardwareKind`
+  /// Tells which inks share their pressure. Empty when the machine's model decides that.
+  std::optional<InkChannelMode> channelMode;
+  /// Tells on which machines the program sets "InkSupply.Cleaning.CappingType" to revision 2.0: on none, so
+  /// that the parameter stays as it is set; on all; on real machines, but not in a simulation; or on all
+  /// models but the ZO6.
   enum Capping { asSet, revision2, revision2OnMachine, revision2ButZO6 } capping;
-  bool commonValves;  ///< all inks share the three pressure valves of the first
-  const char* text;   ///< names the parts of the hardware; empty for the newer kinds
+  bool commonValves;  ///< all inks share the three pressure valves of the first ink
+  const char* text;   ///< names the parts, such as "CAPv2" for the capping; empty for the newer kinds
 };
 constexpr InkHardware inkHardware[] = {
     {1, std::nullopt, InkHardware::asSet, false, "(WACx4,CAPv1,VALx8)"},
@@ -74,24 +77,32 @@ void SetStartOutputs() {
   SetOutputFrom(OutputCode::widener, "Status.Widener");
   Parm("PressureRoll").SetInt(0);
   Parm("Status.BeltAirBlade").SetInt(0);
-  // With this switch on, the winder would also begin to turn, to learn its direction.
+  // With the vacuum of an external feeder on, the winder might begin to turn by itself, to learn its
+  // direction.
   Parm("Status.FeederVacuum").SetInt(0);
+  // Without this option the panel has no switch for the extraction, so it is switched on here.
   CTRL_SetOutput(OutputCode::extraction,
                  Parm("Options.EnableExtraction").IsOn() ? Parm("Status.Extraction").GetInt() : 1);
   SetOutputFrom(OutputCode::dryer, "Status.Dryer");
   SetOutputFrom(OutputCode::irLamps, "Status.IR");
   SetOutputFrom(OutputCode::beltHeater, "Status.BeltHeater");
   const bool hasMovingRoll = Parm("Options.EnableMovingRoll").IsOn();
+  // Only the moving roll of a Motion3 unit, a kind of legacy motion unit, begins in the automatic mode. On
+  // all other machines the mode begins with 0, which means off.
   Plotter.introduction.mode = hasMovingRoll && ModelIs(models::withMotion3Unit) ? movingRollAutomatic : 0;
-  SetOutputFrom(OutputCode::inkSupplyPrinting, "InkSupply.VacuumType");
+  // This output selects what makes the ink's vacuum: 0 a Venturi nozzle, 1 a pump. The parameter holds the
+  // same number.
+  SetOutputFrom(OutputCode::inkVacuumByPump, "InkSupply.VacuumType");
   if (TheApp->commandLine.Contains("-set_heads_power")) CTRL_SetOutput(OutputCode::headsPower, 1);
   if (!hasMovingRoll) Parm("Options.MovingRollHeater").SetInt(0);
+  // This switches off the valve that moves the capping of the oldest machines. EnableLegacyCapping switches
+  // it on again once the cycle runs.
   Plotter.motionUnit.cappingEnable = 0;
-  CTRL_ClearPendingCapping();
+  CTRL_ClearPendingCapping();  // ends a capping command if the last stop has cut one off
 }
 
-/// Takes back what tasks and legacy units were asked to move before the last stop. The new tasks would
-/// otherwise carry it out, when nobody expects a motion any more.
+/// Takes back what tasks and legacy units were asked to move before the last stop. Otherwise the new tasks
+/// would carry these requests out, when nobody expects a motion any more.
 void WithdrawMotionRequests() {
   actions::ForgetRollMode();
   Plotter.wiper.moveRequest = Plotter.wiper.jog = Plotter.motionUnit.wiperCycleRequest = 0;
@@ -127,6 +138,7 @@ void ConfigureFamily(PLOTTER& plotter) {
 /// Switches on the valve that moves the capping of the oldest machines. The capping stays where it is.
 void EnableLegacyCapping() {
   plat::sleep_ms(500);  // by then the motion unit has told whether the capping is up
+  // The capping is asked for the position that it already has, so that it does not move.
   Plotter.motionUnit.cappingOpen = !Plotter.motionUnit.cappingUp;
   Plotter.motionUnit.cappingEnable = 1;
 }
@@ -143,7 +155,8 @@ bool HasCappingRevision2(const InkHardware& hardware) {
          (hardware.capping == InkHardware::revision2ButZO6 && !ModelIs({ZO6}));
 }
 
-/// Sets up the ink supply by the kind of its hardware.
+/// Sets up the ink supply by the kind of its hardware: which inks share their pressure and valves, and which
+/// type of capping the machine has.
 void ApplyInkHardware(InkWords& ink) {
   auto& supply = Plotter.inkSupply;
   if (ModelIs(models::withPmu)) supply.hardwareKind = inkSupplyPmuIss;
@@ -151,6 +164,8 @@ void ApplyInkHardware(InkWords& ink) {
   TWFlogger::Printf(ControlLog(), "InkSupply Hardware type: %d", kind);
 
   const auto known = std::ranges::find(inkHardware, kind, &InkHardware::kind);
+  // From a kind that is not in the table the program concludes nothing. The machine's model then decides
+  // which inks share their pressure, and the type of the capping stays as it is set.
   const InkHardware hardware = known != std::end(inkHardware)
                                    ? *known
                                    : InkHardware{kind, std::nullopt, InkHardware::asSet, false, ""};
@@ -159,13 +174,17 @@ void ApplyInkHardware(InkWords& ink) {
   ink.hardwareText = hardware.text;
   if (HasCappingRevision2(hardware)) Parm("InkSupply.Cleaning.CappingType").SetInt(cappingRevision20);
 
-  // A pressure unit that is simulated or not in use counts as ready at once. In all other cases the task of
-  // the pressure unit, or the driver of the ink-supply unit, sets this later.
+  // The ink supply counts as ready at once when the machine's control is simulated (`ControlSimulation`). On
+  // machines with a pressure unit it is also ready at once when the program runs as a simulator
+  // (`SimulatorMode`), or when the pressure unit is not in use. In all other cases the task of the pressure
+  // unit, or the driver of the ink-supply unit, sets `supply.ready` later.
   supply.ready = ControlSimulation || (kind == inkSupplyPmuIss &&
                                        (SimulatorMode || !Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()));
 }
 
-/// Does the work of a start. Returns false when a bus or a device has failed.
+/// Does the work of StartMachine: clears away what the last start has made, makes drivers and tasks anew,
+/// starts the cycle, and only then lets the machine accept commands. Returns false when a bus or a device has
+/// failed.
 bool BringUp(PLOTTER& plotter) {
   CTRL_StopThreads();  // they may still run from a start that no stop has followed
   plotter.RemoveDrivers();
@@ -177,7 +196,7 @@ bool BringUp(PLOTTER& plotter) {
   plotter.AddUnitTask<INK_FillUpTask>();
   plotter.AddUnitTask<STOP_WatchTask>();
   // The drivers take their settings from the parameters before the cycle runs them.
-  CTRL_ApplyMotionParameters(false);
+  CTRL_ApplyMotionParameters(/*updateUnit=*/false);
   if (!ControlSimulation && !plotter.Start()) return false;
 
   // From here on the machine accepts commands.
@@ -191,14 +210,16 @@ bool BringUp(PLOTTER& plotter) {
   // maintenance meanwhile.
   MachineStateCode booting = MachineStateCode::booting;
   static_cast<void>(MachineState.compare_exchange(booting, MachineStateCode::initializationRequired));
-  CTRL_ApplyInkChannels(true, true);
-  if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true, /*unused=*/1);
-  CTRL_UpdateEnvironment();
+  // This needs what ApplyInkHardware has found out, and sends the settings to a legacy ink-supply unit.
+  CTRL_ApplyInkChannels(/*updateUnit=*/true, /*applyOutputs=*/true);
+  // Every legacy motion unit got its settings when it was connected. The kind "Motion3" gets them once more.
+  if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(/*updateUnit=*/true);
+  CTRL_UpdateEnvironment();  // reads temperatures, levels and pressures again, now with all settings applied
   return true;
 }
 
 /// Waits until all moves of a legacy motion unit have ended, and a belt that was stopped has come to rest.
-/// Does not wait for moves that were given up.
+/// A move that was given up is not waited for, because machine control has set its event already.
 void AwaitLegacyMoves() {
   const TWFdrvPtr unit = ThePlotter->MotionDrv.Get();
   for (int axis = 0; unit && axis < TWFdrv::maxAxes; ++axis) {
@@ -213,7 +234,7 @@ bool StartMachine() {
   PLOTTER& plotter = *ThePlotter;
   TWFlogger::Printf(ControlLog(), "startup...");
   LogEvent(eventInitializing, "Initializing");
-  CTRL_ShowProgress("<Initializing motion control>", true);
+  CTRL_ShowProgress("<Initializing motion control>", /*dots=*/true);
   plotter.MotionStarted = false;
   plotter.MotionBusy = true;
 
@@ -235,21 +256,22 @@ void SwitchUnitsOff() {
   CTRL_SetOutput(OutputCode::beltHeater, 0);
   CTRL_Execute(CMD_WASHER | commandWait, 0);
   if (ModelIs(models::withLegacyCapping)) {
-    Plotter.motionUnit.cappingEnable = 0;
-    plat::sleep_ms(100);  // the motion unit has to be told before the cycle ends
+    Plotter.motionUnit.cappingEnable = 0;  // switches off the valve that moves the capping
+    plat::sleep_ms(100);                   // the motion unit has to be told before the cycle ends
   }
 }
 
 void StopMachine() {
   TWFmandate::EndAll();  // so that nothing that still waits somewhere begins to move after the next start
-  CTRL_Execute(CMD_MEDIA_FEED, 0);
+  CTRL_Execute(CMD_MEDIA_FEED, 0);  // ends a feed
   AwaitLegacyMoves();
   // A legacy unit that was halted has also taken the power from the heads, so they have to start again. At
   // the end of the program the heads' thread is gone, and this request does nothing.
   if (CTRL_HaltLegacyUnit()) HEAD_Control(headsRestart);
   ThePlotter->Stop();
   CTRL_StopThreads();
+  // The next start begins in local mode, and with no pass that waits to be printed.
   RemoteModeEvent().reset();
   RemoteMode = false;
-  PassSemaphore().drain();
+  ReadySwathes().drain();
 }

@@ -33,13 +33,15 @@ constexpr int simulatedCleaningMs = 5000;  ///< how long a cleaning lasts when t
 /// moves of a wiping the drives would otherwise go off and on again.
 void KeepAxesPowered(bool on) {
   CTRL_SetOutput(OutputCode::xKeepPosition, on);
+  // The set `withPmu` holds all models but the legacy ones. On a legacy machine only the carriage's drive is
+  // kept powered.
   if (ModelIs(models::withPmu)) CTRL_SetOutput(OutputCode::zPower, on);
 }
 
 /// Returns true when the program is already ending, so that no cleaning may begin any more. The program's end
 /// waits only for a cleaning that had begun before. A cleaning for a job may still begin, because the job's
 /// abort ends it.
-[[nodiscard]] bool ComesTooLate() {
+[[nodiscard]] bool IsBarredByProgramEnd() {
   return ThePanel != nullptr && ThePanel->IsEnding() && !JobRuns();
 }
 
@@ -53,13 +55,19 @@ std::optional<int> WIPING_CleanHeads(int kind) {
 }
 
 std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
-  const TWFmandate::Scope scope(TWFarea::carriage);  // a cover of the media does not end a cleaning
+  // The cleaning keeps its caller's mandate, but only for the carriage's side. So an open cover on the
+  // media's side does not end the cleaning.
+  const TWFmandate::Scope scope(TWFarea::carriage);
   TWFflag& running = ThePlotter->ink.cleaningRunning;
   if (running.exchange(1) != 0) return std::nullopt;
   const std::int64_t startTime = plat::now().seconds, startMs = plat::ticks_ms();
 
+  // With the option "-no_ctrl" (ControlSimulation) nothing moves. The cleaning only takes its time, and
+  // succeeds.
   if (ControlSimulation) CTRL_Delay(simulatedCleaningMs);
-  const bool cleaned = ControlSimulation || (!ComesTooLate() && Clean(kind));
+  // `running` is set before IsBarredByProgramEnd looks at the program's end. So outside a job,
+  // either the program's end waits for this cleaning, or the cleaning does not begin.
+  const bool cleaned = ControlSimulation || (!IsBarredByProgramEnd() && Clean(kind));
   running = 0;
   if (!cleaned) return std::nullopt;
   return RecordCleaning(kind, startTime, plat::ticks_ms() - startMs);
@@ -69,10 +77,13 @@ bool HeadsCleaning::Clean(CleaningKind kind) {
   // In a job's pause the operator can touch the carriage's arrows and the house button during a cleaning.
   // Their commands wait for this lock.
   const std::scoped_lock turn(CTRL_WayOfHeads());
+  // This call ends a fill-up of the inks, which uses the same valves, and all other long functions. Then it
+  // waits until the ink is back under vacuum.
   if (!CTRL_FreeInkSupply()) return false;
   // An ink that takes no part counts as wiped, because the thread that restores the pressure waits until all
   // inks are wiped.
   MarkWiped(~selection_);
+  // A feed of the media that still runs ends here, and the washer goes down from the belt.
   if (MediaIsFed()) {
     CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
     CTRL_Execute(CMD_WASHER, 0);
@@ -80,18 +91,24 @@ bool HeadsCleaning::Clean(CleaningKind kind) {
 
   bool cleaned = false;
   if (MoveToCleaningPosition()) {
-    // With common valves the pressure reaches all inks, also those that are not cleaned.
+    // With common valves the pressure of the purge reaches the tanks of all inks. So the inlets of all heads
+    // are closed, and the recipe opens only those of the inks that are cleaned.
     if (ThePlotter->ink.commonValves) SetAllValvesA(false);
     const InkSelection purged = selection_;  // the wiping may add inks to the selection
     cleaned = PurgeAndWipe(kind);
     // A cleaning or a restore of the pressure that was cut short may have left the tanks open to the air, or
     // under the pressure of the purge. The heads would then run dry, so the tanks are put under vacuum here.
-    if (!FinishRestore(!cleaned)) INK_SetSelectedValves(purged, {.pressure = InkPressure::negative});
+    // `cleaned` stays true when only the restore has failed.
+    const bool isRestored = FinishRestore(/*abort=*/!cleaned);
+    if (!isRestored) INK_SetSelectedValves(purged, {.pressure = InkPressure::negative});
+    // The cleaning may have left inlets of heads closed, so the inlets of all usable inks are opened.
     CTRL_OpenInkValves();
   }
 
-  // The recipe has switched the refill of some tanks off. The inks get their settings back.
-  CTRL_ApplyInkChannels(true, false);
+  // The recipe has switched the refill of some tanks off. This call switches the refill on again, except for
+  // inks that are out of service.
+  CTRL_ApplyInkChannels(/*updateUnit=*/true, /*applyOutputs=*/false);
+  // A cleaning that was cut short may have left the wiper's water and the capping pumps on.
   CTRL_SetOutput(OutputCode::wiperWater, wiperWaterOff);
   for (int ink = 0; ink < InkChannelCount; ++ink) INK_SetOutput(OutputCode::cappingPump, ink, false);
   return cleaned;
@@ -99,55 +116,62 @@ bool HeadsCleaning::Clean(CleaningKind kind) {
 
 bool HeadsCleaning::PurgeAndWipe(CleaningKind kind) {
   if (!RunRecipe(RecipeOf(kind))) return false;
-  // The recipe of a soft cleaning ends with vented tanks. The others end with tanks under pressure, which
-  // have to be vented before they get their vacuum back.
+  // From here on a second thread brings the pressure back. The recipe of a soft cleaning ends with vented
+  // tanks. The other recipes end with tanks under pressure, which have to be vented before they get their
+  // vacuum back.
   StartRestore(kind == cleaningSoft ? Restore::negative : Restore::atmospheric);
   CountCleaning(kind);
   if (!PurgeAtCapping()) return false;
 
-  KeepAxesPowered(true);
-  bool wiped = AwaitMeniscusBeforeWiping();
-  if (wiped) {
-    // This only writes the option into the log. OpenInlets() follows it.
+  KeepAxesPowered(true);  // otherwise the drives would go off and on between the short moves of the wiping
+  bool succeeded = AwaitMeniscusBeforeWiping();
+  if (succeeded) {
+    // For the wiping the inlets of all heads are closed below. With this option they stay closed until the
+    // end of the cleaning. Here the option is only logged.
     if (Parm("InkSupply.Cleaning.OpenAllVIAfterWiping").IsOn()) {
       TWFlogger::Printf(ControlLog(), "Open_all_VI_after_wiping: enabled");
     }
-    CTRL_CloseInkValves();  // the thread of the restore opens them again, as soon as each head is wiped
-    wiped = WipeHeads() && ReturnFromCleaning();
+    // Without the option OpenInlets(), on the other thread, opens each inlet again once its head is wiped.
+    CTRL_CloseInkValves();
+    succeeded = WipeHeads() && ReturnFromCleaning();
   }
   KeepAxesPowered(false);
-  return wiped;
+  return succeeded;
 }
 
 bool HeadsCleaning::RunRecipe(const CleaningRecipe& recipe) {
   // This output selects how the vacuum is made, and 1 selects the pump. A cleaning uses the pump even if
-  // "InkSupply.VacuumType" says otherwise.
-  CTRL_SetOutput(OutputCode::inkSupplyPrinting, 1);
+  // "InkSupply.VacuumType" selects the Venturi nozzle.
+  CTRL_SetOutput(OutputCode::inkVacuumByPump, 1);
   for (const CleaningStep& step : recipe) {
     if (step.perGroup && ModelIs(models::withSharedHeads)) {
-      if (!PurgeByGroups(step)) return false;
+      if (!PurgeByColour(step)) return false;
     } else {
       INK_SetSelectedValves(selection_, step.valves);
     }
-    // After a step by groups its time passes once more, with all inlets shut.
+    // Most steps take their time here. PurgeByColour has already taken the same time for each colour, and has
+    // then closed the inlets of its heads. After that the time passes once more. Meanwhile these inlets stay
+    // closed, and the pumps go on sucking ink out of the capping.
     if (!Wait(step.durationMs)) return false;
   }
   return true;
 }
 
-bool HeadsCleaning::PurgeByGroups(const CleaningStep& step) {
-  InkValves shut = step.valves;  // the valves of a group whose time is over: the inlet is closed
+bool HeadsCleaning::PurgeByColour(const CleaningStep& step) {
+  // A colour whose time is over keeps the valves of the step, but the inlet of its heads (valve A) is closed.
+  InkValves shut = step.valves;
   shut.a = false;
-  for (const InkSelection group : PurgeGroups(selection_)) {
-    INK_SetSelectedValves(group, step.valves);
+  for (const InkSelection inksOfColour : PurgeGroups(selection_)) {
+    INK_SetSelectedValves(inksOfColour, step.valves);
     if (!Wait(step.durationMs)) return false;
-    INK_SetSelectedValves(group, shut);
+    INK_SetSelectedValves(inksOfColour, shut);
   }
   return true;
 }
 
 void HeadsCleaning::SetAllValvesA(bool open) {
   if (!open) return CTRL_CloseInkValves();
+  // A test bench for pressure units (PmuTestMode) has no heads, so its valves stay closed.
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
     INK_SetOutput(OutputCode::inkValveA, ink, ink < InkChannelCount && InkChannelInUse(ink) && !PmuTestMode);
   }

@@ -49,14 +49,15 @@ bool Await(MachineCommand command) {
   return CTRL_WaitPending(command, longestMoveS);
 }
 
-/// Switches the pumps that suck the ink of these colours out of the capping.
+/// Switches the pumps that suck these inks out of the capping on or off.
 void SetCappingPumps(InkSelection inks, bool on) {
   for (int ink = 0; ink < InkChannelCount; ++ink) {
     if (inks[ink]) INK_SetOutput(OutputCode::cappingPump, ink, on);
   }
 }
 
-/// Returns true when the machine has the inks 1 to 4 a second time, as the inks 8 to 5.
+/// Returns true when the heads of a second set have to be wiped as well. This set prints the inks 1 to 4 a
+/// second time, and counts as the inks 8 to 5.
 bool WipesMirrored() {
   return (ModelIs(models::vx3Family) && Parm("HeadsLayout.NumberOfHeads").GetInt() == 2) ||
          Parm("HeadsLayout.ForceMirroredWiping").IsOn();
@@ -64,10 +65,12 @@ bool WipesMirrored() {
 
 /// Brings the carriage back to the capping position while the wiper goes out of the way.
 bool ParkWiperAndCarriage() {
-  CreepX(CappingPosition(), 0);
-  // On the VX4 family the wiper makes one more turn on its way down (`wiperTwiceDown`). A wiper without a
-  // board of its own simply goes down.
+  CreepX(CappingPosition(), /*wait=*/0);
+  // With `wiperTwiceDown` the wiper makes one more turn on its way down. The VXK family does without this
+  // turn, and a wiper without a board of its own never makes it.
   CTRL_Execute(CMD_WIPER_MOVETO | commandWait, ModelIs(models::vxkFamily) ? wiperDown : wiperTwiceDown);
+  // The first wait also fails when the carriage's move was refused. The second wait is for heads that are
+  // still rising from the last stroke of the wiper.
   return Await(CMD_X_POSITION) && Await(CMD_Z_POSITION);
 }
 
@@ -77,28 +80,32 @@ bool HeadsCleaning::MoveToCleaningPosition() {
   CTRL_UpdateEncoders();
   startX_ = Plotter.XEncoderPosition;
   isOfPrint_ = JobIsPrinting() && CTRL_IsRemoteMode();
+  // The heads' controllers have an idle mode for the time in which their heads do not print. A job that
+  // prints has switched this mode off, so it is switched on again for the cleaning.
   if (JobIsPrinting()) HEAD_SetIdleMode(true);
 
-  // When the heads are not capped, an earlier cleaning that was cut short may have left the wiper in their
-  // way. So the wiper is taken away before the carriage moves.
+  // Heads that are not capped may still stand half-way in the capping, where a stop has left them. And an
+  // earlier cleaning that was cut short may have left the wiper in their way. So the heads first leave the
+  // capping, and the wiper is taken away, before the carriage moves. `cappingClosedFresh` reads the encoders
+  // anew.
   const bool isCapped = CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
   if (!isCapped && !(CTRL_LeaveCapping() && CTRL_ClearWiper() && MoveX(CappingPosition(), XJogSpeed()))) {
     return false;
   }
-  // The oldest machines purge into the closed capping, the others with the heads above it.
+  // The oldest machines purge into the closed capping. On all others the heads purge from above the capping.
+  // The parameter tells how many mm they then stand higher than for travelling.
   if (ModelIs(models::withLegacyCapping)) return CTRL_SetCapping(cappingClose);
   return MoveZ(AboveWiping(Parm("Settings.Carriage.CleaningHeight").GetInt() + travelHeight));
 }
 
 bool HeadsCleaning::PurgeAtCapping() {
-  constexpr int closedMs = 3000;  // how long the capping is closed once more
+  constexpr int closedMs = 3000;  // how long a capping of revision 1.0 is closed again after the dripping
   // The wiper gets water, unless it has had some in the last 24 hours.
   if (!CTRL_GetStatus(StatusCode::wasteTankFull) && !CTRL_GetStatus(StatusCode::waterTankLow)) {
     CTRL_SetOutput(OutputCode::wiperWater, wiperWaterOnceADay);
   }
   if (!CTRL_SetCapping(cappingOpen)) return false;
   SetCappingPumps(selection_, true);
-  // The pumps suck the ink away while the heads drip.
   const int drippingMs = Parm("InkSupply.Cleaning.WipingDelay3").GetInt() * 1000;
   switch (Parm("InkSupply.Cleaning.CappingType").GetInt()) {
     case cappingRevision10:
@@ -106,11 +113,14 @@ bool HeadsCleaning::PurgeAtCapping() {
       SetCappingPumps(selection_, false);
       return CTRL_SetCapping(cappingClose) && Wait(closedMs) && CTRL_SetCapping(cappingOpen);
     case cappingRevision15:
-    case cappingRevision20:
-      if (!(Parm("InkSupply.Cleaning.CarriageShake").IsOn() ? ShakeCarriage() : Wait(drippingMs)))
-        return false;
-      SetCappingPumps(InkSelection().set(), false);
+    case cappingRevision20: {
+      // With this option the carriage is shaken in place of the wait.
+      const bool shakes = Parm("InkSupply.Cleaning.CarriageShake").IsOn();
+      const bool hasDripped = shakes ? ShakeCarriage() : Wait(drippingMs);
+      if (!hasDripped) return false;
+      SetCappingPumps(InkSelection().set(), false);  // the pumps of all inks, whoever has switched them on
       return true;
+    }
     default:  // the parameter has no other choices
       return true;
   }
@@ -130,34 +140,44 @@ bool HeadsCleaning::ShakeCarriage() {
 }
 
 bool HeadsCleaning::WipeHeads() {
+  // Except on the oldest machines, the heads first go to the height at which the carriage can travel.
   if (!ModelIs(models::withLegacyCapping) && !MoveZ(AboveWiping(travelHeight))) return false;
   if (WipesMirrored()) {
-    // The heads of the second set print the same inks, so they are wiped as well.
+    // A second set of heads prints the inks 1 to 4 once more, and counts as the inks 8 to 5. The heads of
+    // this set are wiped as well.
     for (int ink = 0; ink < inkChannelLimit / 2; ++ink) {
       if (selection_[ink]) selection_.set(inkChannelLimit - 1 - ink);
     }
   }
 
+  // On the oldest machines and on the VX3 the command CMD_WIPING does a whole wiping. On all others the
+  // cleaning itself moves the heads and the wiper, step by step.
   const bool inOneCommand = ModelIs(models::withLegacyCapping | models::vx3Family);
-  const int colours = HeadDpiFactor();  // in each head; the columns of one head follow one another
+  // HeadDpiFactor returns how many inks share one head. The inks of one head have numbers that follow one
+  // another.
+  const int inksPerHead = HeadDpiFactor();
   // At the wiping position the first head stands above the wiper. For another head the carriage goes farther,
   // by the distance between that head and the first.
   const std::int32_t origin = Parm("Motion.Carriage.WipingPosition").GetInt() - XCounts(HeadOffset(0));
-  for (int first = 0; first < HeadColumnCount(); first += colours) {
-    const Head head{origin + XCounts(HeadOffset(first)), InkSelection((1U << colours) - 1) << first};
+  // HeadColumnCount counts all inks, also those of a second set of heads.
+  for (int first = 0; first < HeadColumnCount(); first += inksPerHead) {
+    const Head head{origin + XCounts(HeadOffset(first)), InkSelection((1U << inksPerHead) - 1) << first};
     if ((head.inks & selection_).none()) continue;
     if (!(inOneCommand ? WipeInOneCommand(head) : WipeByStroke(head))) return false;
   }
   if (!inOneCommand && !ParkWiperAndCarriage()) return false;
 
   CTRL_SetOutput(OutputCode::wiperWater, wiperWaterOff);
-  // The wiper has been waited for already. If it has arrived, this wait ends at once.
+  // This second wait for the wiper has no effect, because ParkWiperAndCarriage has already waited for it.
   if (!inOneCommand) Await(CMD_WIPER_MOVETO);
+  // A wiper that has a board of its own is homed after the wiping. The homing also leaves it out of the
+  // heads' way.
   if (ModelIs(models::withWiperDriver)) CTRL_Execute(CMD_WIPER_HOME | commandWait);
   return true;
 }
 
 bool HeadsCleaning::WipeInOneCommand(const Head& head) {
+  // The carriage takes the head to the wiper. CMD_WIPING then makes no use of the position that it gets.
   if (!CreepX(head.position, commandWait) || !CTRL_Execute(CMD_WIPING | commandWait, head.position))
     return false;
   MarkWiped(head.inks);
@@ -166,19 +186,19 @@ bool HeadsCleaning::WipeInOneCommand(const Head& head) {
 
 bool HeadsCleaning::WipeByStroke(const Head& head) {
   // Carriage and wiper travel at the same time. Meanwhile the heads may still be rising from the last stroke.
-  CreepX(head.position, 0);
-  // On this model the wiper goes to its start by way of `wiperDown`.
+  CreepX(head.position, /*wait=*/0);
+  // On this model the wiper first goes down, out of the carriage's way, and only then to its start.
   if (ModelIs({models::VXKevo})) CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
   CTRL_Execute(CMD_WIPER_MOVETO, wiperStart);
   const bool isAtHead = Await(CMD_X_POSITION);
-  // The wiper is also waited for when the carriage has failed. If the wiper has failed too, this wait has it
-  // give up its move, because the heads may still be within its reach.
+  // The wiper is also waited for when the carriage has failed, because a wait that fails stops the wiper.
+  // Otherwise the wiper could move on later, while heads are within its reach.
   if (!Await(CMD_WIPER_MOVETO) || !isAtHead || !Await(CMD_Z_POSITION)) return false;
   if (!MoveZ(AboveWiping(0))) return false;  // the heads touch the wiper
 
   const bool stroke = CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperEnd);
-  // The heads are lifted even after a stroke that has failed. The next moves begin before this lift has
-  // ended.
+  // The heads are lifted even after a stroke that has failed. The next moves may begin as soon as
+  // AwaitHeadsLifted returns, so nothing here waits for the end of the lift.
   CTRL_Execute(CMD_Z_POSITION, AboveWiping(travelHeight));
   if (!stroke) return false;
   MarkWiped(head.inks);
@@ -204,15 +224,19 @@ void HeadsCleaning::MarkWiped(InkSelection inks) {
 }
 
 bool HeadsCleaning::ReturnFromCleaning() const {
-  // A job that was paused meanwhile takes the heads back to the print itself when it goes on. Until then the
-  // heads are capped.
-  if (!isOfPrint_ || !JobIsPrinting() || !CTRL_IsRemoteMode()) {
-    if (!MoveX(CappingPosition(), XJogSpeed(2)) || !CTRL_SetCapping(cappingClose)) return false;
-    CTRL_SetOutput(OutputCode::inkSupplyPrinting, Parm("InkSupply.VacuumType").GetInt());
+  // A job that was paused meanwhile takes the heads back to the print itself when it goes on, and then also
+  // ends their idle mode. Until then the heads are capped.
+  const bool jobGoesOn = isOfPrint_ && JobIsPrinting() && CTRL_IsRemoteMode();
+  if (!jobGoesOn) {
+    const std::int32_t halfJogSpeed = XJogSpeed(2);
+    if (!MoveX(CappingPosition(), halfJogSpeed) || !CTRL_SetCapping(cappingClose)) return false;
+    // This output selects how the ink's vacuum is made. The cleaning has selected the pump, and here the
+    // setting counts again. When a job goes on instead, the job sets this output as it ends.
+    CTRL_SetOutput(OutputCode::inkVacuumByPump, Parm("InkSupply.VacuumType").GetInt());
     return true;
   }
 
-  // Back to the height for printing, and to where the carriage was.
+  // The heads go back to the height for printing, and the carriage to where it was before the cleaning.
   if (!ModelIs(models::withLegacyCapping)) CTRL_MoveToHeadGap();
   if (!MoveX(startX_, XJogSpeed())) return false;
   HEAD_SetIdleMode(false);

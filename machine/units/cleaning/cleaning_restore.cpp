@@ -14,16 +14,16 @@ namespace {
 constexpr int pollMs = 250;                ///< the time between two looks at the pressure
 constexpr int longestRestoreMs = 300'000;  ///< after this time the restore of the pressure has failed
 
-/// Returns the list that shows the monitors how far the restore of the pressure is. The list keeps its last
-/// state until the next cleaning.
+/// Returns the list that shows the monitors how far the restore of the pressure is. Its names stand in the
+/// order of HeadsCleaning::Restore. The list keeps its last state until the next cleaning.
 TWFstateList& RestoreStates() {
   static TWFstateList states("Restore Pres.",
                              {"IDLE", "ATMOSPHERIC", "NEGATIVE", "OPEN INLET", "DONE", "ERROR"});
   return states;
 }
 
-/// Returns true when the pressure of the purge has gone. The unit measures a vacuum, so a pressure is
-/// negative.
+/// Returns true when the pressure of the purge has gone from the tanks, except for 20 mbar at most. The
+/// pressure unit measures a vacuum, so a pressure is negative.
 bool IsVented() {
   constexpr int leastMbar = -20;
   return plat::clamp_to_integer<int>(ThePlotter->pmu.MeniscusMbar()) >= leastMbar;
@@ -34,8 +34,8 @@ bool MeniscusIsBack() {
   return ThePlotter->pmu.MeniscusMbar() >= INK_TargetMeniscus() - 1;
 }
 
-/// Puts the tanks of these inks under the pressure, and closes the heads' valves. `step` is the name of this
-/// step in the log.
+/// Connects the tanks of these inks with `pressure`, and closes the inlets and outlets of their heads. `step`
+/// is the name of this step in the log.
 void SetTankPressure(InkSelection inks, InkPressure pressure, const char* step) {
   const bool refills = Parm("InkSupply.Cleaning.Load2TankDuringPurge").IsOn();
   // Valves A and B are not named here, so they are closed.
@@ -50,7 +50,7 @@ void HeadsCleaning::StartRestore(Restore first) {
                           [this, first, purged = selection_, mandate = TWFmandate::Current()] {
                             const TWFmandate::Scope scope(mandate);  // a stop also ends the thread's waits
                             restoreResult_ = RestoreThread(first, purged);
-                            RestoreStates().Select(restoreResult_);
+                            RestoreStates().Select(restoreResult_);  // for the monitors
                             restoreEnded_.set();
                           });
 }
@@ -61,10 +61,13 @@ bool HeadsCleaning::FinishRestore(bool abort) {
   if (restore_.joinable()) restore_.join();
 
   if (timedOut) TWFlogger::Printf(ControlLog(), "Restore ink pressure timeout %d expired", longestRestoreMs);
-  // The thread's state `error` means that a head was not wiped in time. After an abort no error is raised
-  // here, because the step that has failed has already reported its failure.
+  // The thread's state `error` means that a head was not wiped in time. The restore does not count as cut
+  // short then, because the tanks are under vacuum again. With `abort` no error is raised here, because the
+  // cleaning has already failed in another step, or was stopped.
   if (timedOut || (!abort && restoreResult_ == Restore::error))
     TheApp->RaiseErrorText(errorRestoreInkPressure, {});
+  // A stop also cuts the thread's work short, but the thread's last state is `done` then. Only the mandate,
+  // which the stop has ended, tells of that.
   return !abort && !timedOut && TWFmandate::Current().Holds();
 }
 
@@ -77,8 +80,10 @@ bool HeadsCleaning::RestoreAtmospheric(InkSelection purged) {
   constexpr const char* step = "RESTORE_PRESSURE_ATMOSPHERIC";
   RestoreStates().Select(Restore::atmospheric);
   SetTankPressure(purged, InkPressure::atmospheric, step);
-  // Common valves vent all tanks through one valve, so that takes longer.
-  if (!AwaitPressure(IsVented, ThePlotter->ink.commonValves ? 15'000 : 3000)) return false;
+  // A machine without a pressure unit waits for a fixed time. With common valves this time is longer, because
+  // all tanks are vented through one valve.
+  const int blindMs = ThePlotter->ink.commonValves ? 15'000 : 3000;
+  if (!AwaitPressure(IsVented, blindMs)) return false;
   TWFlogger::Printf(ControlLog(), "%s: OK", step);
   return true;
 }
@@ -87,7 +92,9 @@ bool HeadsCleaning::RestoreNegative(InkSelection purged) {
   constexpr const char* step = "RESTORE_PRESSURE_NEGATIVE";
   RestoreStates().Select(Restore::negative);
   SetTankPressure(purged, InkPressure::negative, step);
-  if (!AwaitPressure(MeniscusIsBack, ThePlotter->ink.commonValves ? 7000 : 2000)) return false;
+  // A machine without a pressure unit waits for a fixed time, which is longer with common valves.
+  const int blindMs = ThePlotter->ink.commonValves ? 7000 : 2000;
+  if (!AwaitPressure(MeniscusIsBack, blindMs)) return false;
   TWFlogger::Printf(ControlLog(), "%s: OK", step);
   return true;
 }
@@ -103,10 +110,10 @@ bool HeadsCleaning::AwaitPressure(bool (*isReached)(), int blindMs) {
 HeadsCleaning::Restore HeadsCleaning::OpenInlets() {
   constexpr int mostPasses = 180, passMs = 1000;  // so the wiping may take 3 minutes
   RestoreStates().Select(Restore::openInlet);
-  // With this option the inlets stay closed until the cleaning ends, and then open all at once.
+  // With this option the inlets stay closed until the cleaning ends. Then Clean() opens them all at once.
   const bool opens = !Parm("InkSupply.Cleaning.OpenAllVIAfterWiping").IsOn();
-  // The inks follow one another, one in each pass. An ink whose head is not wiped yet holds up those behind
-  // it.
+  // The inks follow one another, one in each pass. An ink whose head is not wiped yet holds up the inks
+  // behind it.
   int ink = 0;
   for (int pass = 0; pass < mostPasses; ++pass) {
     if (wiped_[ink]) {

@@ -7,13 +7,14 @@
 
 namespace {
 
-/// For each colour code, the colour's place in the order of purging. A channel without a colour (code 0) is
-/// never purged, because its place is behind the last.
+/// The place of each colour in the order of purging, by the colour's code. The code 0 stands for a channel
+/// without a colour. Its place 30 lies behind the last place that PurgeGroups looks for, so such a channel is
+/// left out.
 constexpr int purgeRank[inkColourCount] = {30, 1,  13, 4,  8,  10, 11, 6,  7,  2,  3, 5, 24,
                                            23, 22, 16, 20, 21, 18, 19, 14, 15, 17, 9, 12};
 
-/// Returns the time that a parameter gives in seconds. `divisor` divides the time, and the rest of a second
-/// is dropped.
+/// Returns the milliseconds of a time that a parameter gives in seconds. `divisor` divides the seconds, and
+/// the rest of a second is dropped.
 int Milliseconds(ParmHandle seconds, int divisor = 1) {
   return Parm(seconds).GetInt() / divisor * 1000;
 }
@@ -21,10 +22,17 @@ int Milliseconds(ParmHandle seconds, int divisor = 1) {
 /// Returns all steps of a cleaning, also those that take no time.
 CleaningRecipe AllSteps(CleaningKind kind) {
   using enum InkPressure;
-  // The tanks are refilled during the purge only if this option is on.
+  // Of the steps below, only `drip`, `purge` and `flush` refill the tanks, and only with this option.
   const bool noRefill = !Parm("InkSupply.Cleaning.Load2TankDuringPurge").IsOn();
-  const int heads = std::max(1, Parm("HeadsLayout.NumberOfHeads").GetInt());
+  // A machine can have two sets of heads, which each print all colours. The two purges of a strong cleaning
+  // then take only half the time. The purge of a normal cleaning keeps its time.
+  const int headSets = std::max(1, Parm("HeadsLayout.NumberOfHeads").GetInt());
+  // With this flag a step is carried out for one colour after the other, on machines whose colours share a
+  // head.
   constexpr bool perGroup = true;
+
+  // In these steps `a` opens the inlets of the heads, `b` opens their outlets, `disabled` stops the refill of
+  // the tanks, and `purge` runs the pumps that suck the ink out of the capping.
 
   // The tanks come under pressure, while the heads are still closed.
   const InkValves press = {.pressure = positive, .disabled = true};
@@ -46,8 +54,8 @@ CleaningRecipe AllSteps(CleaningKind kind) {
               {purge, Milliseconds("InkSupply.Cleaning.CleaningTime"), perGroup}};
     case cleaningStrong:
       return {{press, Milliseconds("InkSupply.Cleaning.PreOpDelay")},
-              {flush, Milliseconds("InkSupply.Cleaning.StrongPurgeTime1", heads)},
-              {purge, Milliseconds("InkSupply.Cleaning.StrongPurgeTime2", heads), perGroup}};
+              {flush, Milliseconds("InkSupply.Cleaning.StrongPurgeTime1", headSets)},
+              {purge, Milliseconds("InkSupply.Cleaning.StrongPurgeTime2", headSets), perGroup}};
   }
   return {};
 }

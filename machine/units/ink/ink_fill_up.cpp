@@ -14,14 +14,14 @@
 
 namespace {
 
-// Both in mbar.
-constexpr int loadingVacuum = 120;  ///< what the regulator is set to while a tank is filled
-constexpr int ventedAbove = -20;    ///< a vented tank has at least this vacuum; pressure counts as negative
+// The next two constants are a vacuum in mbar, so a pressure is negative.
+constexpr int loadingVacuum = 120;  ///< what the pressure regulator is set to while a tank is filled
+constexpr int ventedAbove = -20;    ///< a tank counts as vented when less than 20 mbar of pressure are left
 
 constexpr int testRaiseMs = 5000;      ///< how long a test bench raises the pressure before a purge
 constexpr int legacyVentingMs = 8000;  ///< how long a tank is vented whose pressure cannot be measured
-constexpr int legacyRefillMs = 500;    ///< the pause after that, before the next round
-constexpr int settlingMs = 3000;       ///< the time in which the vacuum comes back at the end
+constexpr int legacyPauseMs = 500;     ///< the pause between the timed venting of a tank and the next round
+constexpr int settlingMs = 3000;       ///< the time in which the vacuum comes back at the end of a fill-up
 
 /// Returns for how many milliseconds ink is still pressed out once the tank is low.
 int PurgeMs() {
@@ -38,7 +38,7 @@ void SetHeadValves(int ink, bool a, bool b) {
   INK_SetOutput(OutputCode::inkValveB, ink, b);
 }
 
-/// Has the pump leave the ink's carriage tank alone, or refill it again.
+/// Switches the refill of the ink's carriage tank off (true) or on again (false).
 void SetDisabled(int ink, bool disabled) {
   INK_SetOutput(OutputCode::inkDisabled, ink, disabled);
 }
@@ -104,7 +104,9 @@ void INK_FillUpTask::Step(int ink) {
       Purge(ink);
       break;
     case State::readyToDischarge:
-      // The shared valves vent all tanks at once, so no other ink may still be purged.
+      // The shared valves vent all tanks at once. So an ink waits until no other ink of its group is purged
+      // any more. An ink whose request was taken back belongs to no group, and does not wait. Inks that are
+      // still purged set their pressure again in each cycle, so this venting does not end their purge.
       if (!IsInGroup(ink) || !GroupHasInkIn(State::raisePressure, State::purge)) {
         state.Go(State::airDischarge);
       }
@@ -113,9 +115,10 @@ void INK_FillUpTask::Step(int ink) {
       Discharge(ink);
       break;
     case State::inkLoading:
-      if (state.After(legacyRefillMs)) EndRound(ink);
+      if (state.After(legacyPauseMs)) EndRound(ink);
       break;
     case State::waitDischarge:
+      // The reading is a vacuum in mbar. Pressure that is left in the tank makes it negative.
       if (ThePlotter->pmu.MeniscusMbar() > ventedAbove) EndRound(ink);
       break;
     case State::end:
@@ -131,9 +134,11 @@ void INK_FillUpTask::Begin(int ink) {
     return states_[ink].Go(State::idle);
   }
   record.mode = InkFillUp::waiting;
-  // An ink that shares its pressure valves with others joins them only while they still fill their tanks.
+  // An ink that shares its pressure valves with others can join them only while they all still fill their
+  // tanks. Otherwise it waits for their next round.
   const auto isBeyondLoad = [](const TimedState<State>& other) { return other.Get() > State::load; };
-  if (words_.commonValves && std::ranges::any_of(states_, isBeyondLoad)) return;
+  const bool mustWait = words_.commonValves && std::ranges::any_of(states_, isBeyondLoad);
+  if (mustWait) return;
 
   record.mode = InkFillUp::loading;
   record.startTime = plat::now().seconds;
@@ -146,9 +151,9 @@ void INK_FillUpTask::Begin(int ink) {
       SetDisabled(other, true);
       SetHeadValves(other, false, false);
     }
-    // Another ink may have had this one closed like that before. So its refill is allowed again here, unless
-    // the ink is out of service.
-    SetDisabled(ink, INK_HasFault(ink));
+    // The fill-up of another ink may have switched the refill of this ink off before. So the refill is
+    // switched on again here, unless the ink is out of service.
+    SetDisabled(ink, INK_IsOutOfService(ink));
   }
   words_.fillUpMask.fetch_or(BitOf(ink));
   ThePlotter->pmu.SetMeniscusOutputMbar(loadingVacuum);
@@ -157,11 +162,12 @@ void INK_FillUpTask::Begin(int ink) {
 
 void INK_FillUpTask::Load(int ink) {
   const auto& supply = Plotter.inkSupply;
-  // There has to be enough ink in the main tank.
+  // The ink comes from the main tank. When this tank is on its reserve, the fill-up ends.
   if (supply.mainTankReserve[ink]) words_.fillUp[ink].request = 0;
   if (!StillRequested(ink)) return states_[ink].Go(State::end);
 
-  // The model Corvina has two carriage tanks for each ink. The pumps fill them while they are low.
+  // While the tank is low, INK_PumpTask or a legacy ink unit refills it. Here the tank only gets its vacuum.
+  // The model Corvina has two carriages, so each ink has two tanks there.
   const bool rearIsLow = ModelIs({models::Corvina}) && supply.levelLow[ink + inkChannelLimit];
   if (!supply.levelLow[ink] && !rearIsLow) return states_[ink].Go(State::readyToPurge);
   SetHeadValves(ink, false, false);
@@ -169,12 +175,15 @@ void INK_FillUpTask::Load(int ink) {
 }
 
 void INK_FillUpTask::ReadyToPurge(int ink) {
+  // An ink that is no longer requested leaves the round as after a purge: by the venting of its tank.
   if (!StillRequested(ink)) return states_[ink].Go(State::readyToDischarge);
-  // Waits while an ink of the group still fills its tank, or is not through with the last round.
+  // Inks that share their pressure valves are filled up together. So this ink waits while another one still
+  // fills its tank, or is not through with the last round.
   if (GroupHasInkIn(State::load, State::load) || GroupHasInkIn(State::raisePressure, State::waitDischarge)) {
     return;
   }
-  // The purge begins for the whole group in the same cycle.
+  // The purge begins for all these inks in the same cycle. An ink with its own pressure valves is in no
+  // group, and begins alone.
   for (int member = 0; member < inkChannelLimit; ++member) {
     if (member != ink && !IsInGroup(member)) continue;
     InkFillUp& record = words_.fillUp[member];
@@ -188,9 +197,9 @@ void INK_FillUpTask::Purge(int ink) {
     SetHeadValves(ink, false, false);
     return states_[ink].Go(State::readyToDischarge);
   }
-  // The time counts only while the tank is low, and begins anew otherwise.
+  // The purge is over when the tank has been low for the time PurgeMs() without a break.
   const bool isOver = states_[ink].After(PurgeMs(), Plotter.inkSupply.levelLow[ink]);
-  SetDisabled(ink, true);  // without a refill the level falls, which ends the purge
+  SetDisabled(ink, true);  // without a refill the tank becomes low, which ends the purge
   SetHeadValves(ink, !isOver, !isOver);
   SetPressure(ink, InkPressure::positive);
   if (isOver) states_[ink].Go(State::readyToDischarge);
@@ -200,10 +209,11 @@ void INK_FillUpTask::Discharge(int ink) {
   SetHeadValves(ink, false, false);
   SetDisabled(ink, true);
   SetPressure(ink, InkPressure::atmospheric);
-  if (Plotter.inkSupply.hardwareKind == inkSupplyPmuIss) {  // this unit measures the pressure
+  if (Plotter.inkSupply.hardwareKind == inkSupplyPmuIss) {
+    // This unit measures the pressure, so the next state waits until the pressure has gone.
     states_[ink].Go(State::waitDischarge);
   } else if (states_[ink].After(legacyVentingMs)) {
-    SetDisabled(ink, false);
+    SetDisabled(ink, false);  // the refill may begin already in the short pause before the next round
     states_[ink].Go(State::inkLoading);
   }
 }
@@ -215,21 +225,28 @@ void INK_FillUpTask::EndRound(int ink) {
 }
 
 void INK_FillUpTask::End(int ink) {
-  SetDisabled(ink, INK_HasFault(ink));
+  SetDisabled(ink, INK_IsOutOfService(ink));
   SetPressure(ink, InkPressure::negative);
+  // The pressure regulator, which Begin has set to `loadingVacuum`, gets back the target of the meniscus.
+  // Each machine with this regulator has common valves.
   if (words_.commonValves) ThePlotter->pmu.SetMeniscusOutputMbar(INK_TargetMeniscus());
-  // Away from the capping the heads get their ink only when the vacuum holds it, because they would drip
-  // before.
+  // Until the vacuum is back, open heads drip. Where all inks share their pressure valves, the pressure of
+  // another ink's fill-up may also press ink out of them. Ink that comes out over the capping runs into the
+  // capping, so the heads get their ink at once there. Away from the capping they get it only when the vacuum
+  // is back. A test bench for pressure units (PmuTestMode) has no heads, so the inlets stay closed.
   SetHeadValves(ink, !PmuTestMode && !hasLeftCapping_, false);
   words_.fillUp[ink].mode = InkFillUp::done;
   // This function is called in each cycle until the vacuum is back. Over the capping an ink with its own
   // valves need not wait for that.
-  if ((words_.commonValves || hasLeftCapping_) && !states_[ink].After(settlingMs)) return;
+  const bool needsVacuum = words_.commonValves || hasLeftCapping_;
+  if (needsVacuum && !states_[ink].After(settlingMs)) return;
 
   states_[ink].Go(State::idle);
   words_.fillUpMask.fetch_and(static_cast<std::uint16_t>(~BitOf(ink)));
+  // An ink with its own pressure valves does not depend on the other inks, so its heads get their ink now.
   if (!words_.commonValves) return SetHeadValves(ink, !PmuTestMode, false);
-  // Other inks are still being filled up, and their pressure must not reach these heads.
+  // Other inks are still being filled up. Their pressure would press ink out of these heads in each round, so
+  // the inlets are closed until the last fill-up has ended.
   if (words_.fillUpMask != 0) return SetHeadValves(ink, false, false);
   // This was the last ink, so all inks go back to printing.
   CTRL_OpenInkValves();
@@ -240,7 +257,7 @@ void INK_FillUpTask::End(int ink) {
 
 bool INK_FillUpTask::StillRequested(int ink) {
   TWFflag& request = words_.fillUp[ink].request;
-  if (ThePlotter->wiper.wasteTankFull || INK_HasFault(ink)) request = 0;
+  if (ThePlotter->wiper.wasteTankFull || INK_IsOutOfService(ink)) request = 0;
   return request;
 }
 

@@ -11,15 +11,15 @@
 
 namespace {
 
-constexpr int longestLoadingMs = 100'000;  ///< a tank that takes longer to fill gets no ink
+constexpr int longestLoadingMs = 100'000;  ///< a tank that takes longer to fill gets no more ink
 constexpr int overrunMs = 1000;            ///< how long the pump runs on when its tank is no longer low
 /// While the pump fills a tank, it runs a little faster for one cycle every 5 s. Speeds go from 0 to 255.
 constexpr int boostPeriodMs = 5000, boostSpeed = 2;
 constexpr int highestSpeed = 255;
 
 /// Finds out whether an ink's main tank is empty. A tank is empty when it has been on its reserve for
-/// `mainTankEmptyDelay`. If a tank is already on its reserve when the program starts, it counts as empty at
-/// once, because nobody knows for how long it has been so.
+/// `mainTankEmptyDelay` milliseconds. If a tank is already on its reserve when the program starts, it counts
+/// as empty at once, because nobody knows for how long it has been so.
 void WatchMainTank(int ink) {
   auto& supply = Plotter.inkSupply;
   MainTankWatch& watch = ThePlotter->ink.mainTankWatch[ink];
@@ -32,7 +32,7 @@ void WatchMainTank(int ink) {
 }  // namespace
 
 void InkPump::SetUp(int index, bool isOneOfTwo) {
-  index_ = index;
+  carriageTank_ = index;
   ink_ = index % inkChannelLimit;
   // Behind the front pumps of all inks come their rear pumps, in the same order.
   const char* const side = !isOneOfTwo ? "" : index == ink_ ? "F" : "R";
@@ -42,7 +42,7 @@ void InkPump::SetUp(int index, bool isOneOfTwo) {
 
 void InkPump::Run() {
   // A tank that is too full stops the pump in every state.
-  const bool isFull = Plotter.inkSupply.levelFull[index_];
+  const bool isFull = Plotter.inkSupply.levelFull[carriageTank_];
   if (isFull && state_.Get() != State::quickStop) state_.Go(State::maxLevel);
 
   switch (state_.Get()) {
@@ -58,7 +58,7 @@ void InkPump::Run() {
     case State::maxLevel:
       Drive(false);
       state_.Go(State::quickStop);
-      TheApp->RaiseErrorArgs(errorCarriageUnit, carriageTankOverfull, index_ + 1, {});
+      TheApp->RaiseErrorArgs(errorCarriageUnit, carriageTankOverfull, carriageTank_ + 1, {});
       break;
     case State::quickStop:
       if (!isFull) Rest();
@@ -75,9 +75,10 @@ void InkPump::Idle() {
   auto& supply = Plotter.inkSupply;
   WatchMainTank(ink_);
   if (supply.mainTankEmpty[ink_]) return Drive(false);
+  // On the ink supply page the pump can be made to run, whether the carriage tank needs ink or not.
   if (ThePlotter->ink.forceLoading[ink_]) return Drive(true);
 
-  const bool needsInk = !supply.channelDisabled[ink_] && supply.levelLow[index_];
+  const bool needsInk = !supply.channelDisabled[ink_] && supply.levelLow[carriageTank_];
   Drive(needsInk);
   if (!needsInk) return;
   boost_.Reset();
@@ -86,7 +87,7 @@ void InkPump::Idle() {
 
 void InkPump::Fill() {
   auto& supply = Plotter.inkSupply;
-  if (!supply.levelLow[index_]) {  // the tank has got enough
+  if (!supply.levelLow[carriageTank_]) {  // the tank has got enough, and the pump only runs on for a moment
     Drive(true);
     state_.Go(State::stop);
   } else if (supply.channelDisabled[ink_]) {  // the ink was switched off meanwhile
@@ -94,8 +95,10 @@ void InkPump::Fill() {
   } else if (state_.After(longestLoadingMs)) {
     Rest();
     supply.channelDisabled[ink_] = 1;  // no pump tries again until somebody switches the ink on
-    TheApp->RaiseErrorArgs(errorIss, issInkLoadingFailure, index_ + 1, {});
+    TheApp->RaiseErrorArgs(errorIss, issInkLoadingFailure, carriageTank_ + 1, {});
   } else {
+    // A boost of a single cycle hardly adds any ink. But it changes the speed, so the program sends the speed
+    // to the pump's board anew. An unchanged speed would not be sent again.
     Drive(true, boost_.Tick(boostPeriodMs) ? boostSpeed : 0);
   }
 }
@@ -103,8 +106,9 @@ void InkPump::Fill() {
 void InkPump::Drive(bool on, int boost) const {
   // The speed is a duty cycle of one byte.
   const int speed = std::min(Plotter.inkSupply.pwmFactor + boost, highestSpeed);
-  ThePlotter->ink.pumpRunning[index_] = on;
-  ThePlotter->ink.pumpSpeed[index_] = static_cast<std::uint16_t>(on ? speed : 0);
+  // Each pump has the same place as its carriage tank.
+  ThePlotter->ink.pumpRunning[carriageTank_] = on;
+  ThePlotter->ink.pumpSpeed[carriageTank_] = static_cast<std::uint16_t>(on ? speed : 0);
 }
 
 INK_PumpTask::INK_PumpTask() : pumps_(ThePlotter->ink.pumpsPerColour == 2 ? inkPumpLimit : inkChannelLimit) {
@@ -113,8 +117,8 @@ INK_PumpTask::INK_PumpTask() : pumps_(ThePlotter->ink.pumpsPerColour == 2 ? inkP
 
 void INK_PumpTask::Run() {
   auto& supply = Plotter.inkSupply;
-  // With four main tanks the inks 1 to 4 share theirs with the inks 8 to 5. One of the first four then also
-  // counts as low when its partner is low.
+  // `numberOfTanks` is 0 when each ink has tanks of its own. Otherwise the inks 1 to 4 share theirs with the
+  // inks 8 to 5. The tank of one of the first four inks is then low as soon as either ink's sensor says so.
   if (supply.numberOfTanks != 0) {
     for (int ink = 0; ink < inkChannelLimit / 2; ++ink) {
       if (supply.levelLow[inkChannelLimit - 1 - ink]) supply.levelLow[ink] = 1;

@@ -9,33 +9,39 @@
 /// Runs the pump that refills one carriage tank from the ink's main tank. Cycle thread.
 class InkPump {
  public:
-  /// Tells the pump which one it is. `index` is its place among all pumps. `isOneOfTwo` is true when its ink
-  /// has a second pump. To be called once, before the cycle runs.
+  /// Gives the pump its ink, and its name on the monitors. `index` is the pump's place among all pumps.
+  /// `isOneOfTwo` is true when its ink has a second pump. To be called once, before the cycle runs.
   void SetUp(int index, bool isOneOfTwo);
   /// Does the work of one cycle: lets the pump run while its tank needs ink.
   void Run();
-  /// Stops the pump. Called in place of Run while its ink is not in use.
+  /// Stops the pump. The task also calls this function, in place of Run, while the pump's ink is not in use.
   void Rest();
 
  private:
-  /// `start`: the pump fills the tank. `stop`: it runs on for a moment. In the last two states the tank is
-  /// too full: at first an error is raised, and then the pump stands until the level has fallen.
+  /// In `start` the pump fills the tank. In `stop` the tank is no longer low, and the pump runs on for a
+  /// moment. In the last two states the tank is too full: `maxLevel` raises an error, and in `quickStop` the
+  /// pump stands until the level has fallen.
   enum class State { idle, start, stop, maxLevel, quickStop };
 
   /// Watches main tank and carriage tank while the pump stands, and starts the pump when it is needed.
   void Idle();
-  /// Watches the carriage tank while the pump fills it. Gives the ink up when the filling takes too long.
+  /// Watches the carriage tank while the pump fills it. When that takes too long, stops the pump, switches
+  /// the ink's refill off, and raises an error.
   void Fill();
   /// Switches the pump. `boost` is added to its usual speed.
   void Drive(bool on, int boost = 0) const;
 
-  int index_ = 0;  ///< the place among all pumps
+  /// The place of this pump among all pumps, and also that of its carriage tank among all carriage tanks. Two
+  /// pumps of the same ink have a carriage tank each, but share the main tank.
+  int carriageTank_ = 0;
   int ink_ = 0;
   TimedState<State> state_;
-  IntervalTimer boost_;  ///< the time since the pump last ran faster
+  /// The time since the pump last ran a little faster, which it does every 5 s while it fills the tank.
+  IntervalTimer boost_;
 };
 
-/// Refills the carriage tanks of all inks. To be made when `InkWords::pumpsPerColour` is set.
+/// Refills the carriage tanks of all inks. To be made only after `InkWords::pumpsPerColour` has been set,
+/// because this number tells how many pumps there are.
 class INK_PumpTask final : public UnitTask {
  public:
   INK_PumpTask();

@@ -10,7 +10,7 @@ void INK_SetOutput(OutputCode first, int ink, bool on) {
 }
 
 void INK_SetPressure(int ink, InkPressure pressure) {
-  // In the order of InkPressure.
+  // The valves stand in the order of InkPressure.
   constexpr OutputCode valves[] = {OutputCode::negativePressureValve, OutputCode::positivePressureValve,
                                    OutputCode::atmosphericValve};
   INK_SetOutput(valves[static_cast<int>(pressure)], ink, true);  // this also closes the other two
@@ -33,12 +33,12 @@ void INK_SetSelectedValves(InkSelection selection, const InkValves& valves) {
   }
 }
 
-bool INK_HasFault(int ink) {
+bool INK_IsOutOfService(int ink) {
   return Parm("InkSupply.Color%d.DisableInkLoading", ink).IsOn();
 }
 
 bool INK_IsUsable(int ink) {
-  return ink < InkChannelCount && InkChannelInUse(ink) && !INK_HasFault(ink);
+  return ink < InkChannelCount && InkChannelInUse(ink) && !INK_IsOutOfService(ink);
 }
 
 int INK_TargetMeniscus() {

@@ -28,14 +28,15 @@ void INK_SetOutput(OutputCode first, int ink, bool on);
 /// Connects the air above the ink with this pressure. Opens one of the three pressure valves, and closes the
 /// other two. Where all inks share these valves, that concerns all inks.
 void INK_SetPressure(int ink, InkPressure pressure);
-/// Switches all valves of an ink. Where all inks share the three pressure valves, `disabled` counts for every
-/// usable ink, because all tanks are then under the same pressure.
+/// Switches the valves and the capping pump of an ink, and its refill. Where all inks share the three
+/// pressure valves, the refill of every usable ink is switched, because all tanks are then under the same
+/// pressure.
 void INK_SetChannelValves(int ink, const InkValves& valves);
 /// Does the same as INK_SetChannelValves for each ink of the selection.
 void INK_SetSelectedValves(InkSelection selection, const InkValves& valves);
 
 /// Returns true when an error or the operator has taken the ink out of service.
-[[nodiscard]] bool INK_HasFault(int ink);
+[[nodiscard]] bool INK_IsOutOfService(int ink);
 /// Returns true when the ink is in use and not out of service.
 [[nodiscard]] bool INK_IsUsable(int ink);
 /// Returns the target vacuum at the meniscus of the first ink, in mbar. A pressure unit has only this target,

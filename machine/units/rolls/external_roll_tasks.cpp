@@ -16,12 +16,13 @@
 
 namespace {
 
-/// The speed of the media in a jog by key and in the search for the set-point, in mm/s.
+/// The speed of the media in a jog by key and in the search for the dancer's set-point, in mm/s.
 constexpr int slowSpeed = 150;
-/// A roll that follows its dancer slows down so many times as fast as it speeds up.
+/// The deceleration of a roll that follows its dancer, as a multiple of its acceleration.
 constexpr double hardBraking = 1.6;
 
-// The limits of the dancer in %. The dancer has left a limit again only when it has passed the second value.
+// The limits of the dancer in %. The dancer has left a limit again only when it has passed the second value
+// of the line.
 constexpr double upperLimit = 90, belowUpperLimit = 85;
 constexpr double lowerLimit = 5, aboveLowerLimit = 7;
 
@@ -37,6 +38,7 @@ ExternalRoll ExternalRoll::Unwinder(PLOTTER& plotter) {
   return {.plotter = plotter,
           .unit = plotter.extUnwinder,
           .manager = plotter.extUnwinderManager,
+          // This word lies in `Plotter`, because a parameter is bound to it.
           .direction = Plotter.extUnwinder.rollDirection,
           .safety = plotter.safety.devices[SafetyDevice::unwinder],
           .name = "Unwinder",
@@ -50,6 +52,7 @@ ExternalRoll ExternalRoll::Winder(PLOTTER& plotter) {
   return {.plotter = plotter,
           .unit = plotter.extWinder,
           .manager = plotter.extWinderManager,
+          // This word lies in `Plotter`, because a parameter is bound to it.
           .direction = Plotter.extWinder.rollDirection,
           .safety = plotter.safety.devices[SafetyDevice::winder],
           .name = "Winder",
@@ -103,14 +106,15 @@ void ExtRollTask::Run() {
   // WatchUnit gets the keys as they are, because `key_` is 0 while the belt jogs.
   WatchUnit(roll_.unit.jogForwardRequest != 0 || roll_.unit.jogReverseRequest != 0);
   WatchUpperLimit();
-  // A dancer without media falls. The next roll may be put in the other way round, so the direction is
+  // A dancer without media falls. The next roll may be put in the other way round, so the roll's direction is
   // forgotten.
   if (roll_.direction != 0 && dancer_ < lowerLimit) {
     OnMediaEnd();
     roll_.direction = 0;
   }
   if (roll_.manager.searchRequest != 0) {
-    // The request is cleared last, because its caller then looks at the state.
+    // This request comes from SearchSetPoint, which waits until the dancer has found its set-point. The
+    // request is cleared last, because from then on SearchSetPoint takes the roll's state for the result.
     OrderSearch();
     roll_.manager.searchRequest = 0;
   }
@@ -120,7 +124,9 @@ void ExtRollTask::Run() {
 void ExtRollTask::ReadKeys() {
   const bool isFeeding = belt_.IsJogging();
   const int pressed = (roll_.unit.jogForwardRequest != 0) - (roll_.unit.jogReverseRequest != 0);
-  key_ = heldKey_.Moves(pressed != 0, Plotter.emergencyHalt != 0) && !isFeeding ? pressed : 0;
+  // After a stop, a key that was held has to be released and pressed anew (MayMove). While the belt jogs, no
+  // key moves the roll.
+  key_ = heldKey_.MayMove(pressed != 0, Plotter.emergencyHalt != 0) && !isFeeding ? pressed : 0;
   // The warning that the media has ended stands until the operator moves the belt or the roll.
   if (isFeeding || key_ != 0) SetMachineWarning(warningMediaEnd, false);
 }
@@ -135,20 +141,22 @@ void ExtRollTask::WatchUpperLimit() {
     // The panel ends the feed to which the belt's jog belongs.
     TWFapp::PostPanelUpdate(keyMediaStop, 0);
   } else if (PrintingON.Value() && roll_.direction != 0) {
-    // The direction has no effect, because each jog sets its own.
+    // This ends the roll's jog. The direction has no effect, because each jog that turns the roll sets its
+    // own.
     drive_.Jog(false, directionReverse);
     TWFlogger::Printf(AutomatLog(), "%s", traits_.printLimitText);
   } else {
-    return;
+    return;  // no forward jog of the belt, and no job that this roll takes part in
   }
   isAtUpperLimit_ = true;
+  // A roll whose direction is not known does not follow the belt, so its limit is not reported.
   if (roll_.direction != 0) TWFauto_ReportBusError(roll_.error, rollUpperLimit, 0, 0, {});
 }
 
 void ExtRollTask::Step() {
   switch (roll_.manager.state.GetState<State>()) {
     case State::idle:
-    case State::searchT0:
+    case State::searchT0:  // this state is never entered
       return WaitForOrder();
     case State::run:
       return StartKeyJog();
@@ -162,6 +170,7 @@ void ExtRollTask::Step() {
       TWFlogger::Printf(AutomatLog(), "TW Ex %sRollDirection=%d", roll_.name, roll_.direction.load());
       return;
     case State::waitEnd2:
+      // A key that was pressed in the meantime begins no jog before it is released and pressed again.
       if (key_ == 0) Go(State::idle);
       return;
     case State::enterAuto:
@@ -181,15 +190,19 @@ void ExtRollTask::WaitForOrder() {
 }
 
 bool ExtRollTask::KeyWouldOverstretch() const {
-  return key_ * roll_.direction < 0 && dancer_ >= roll_.manager.setPoint;
+  // `direction` is the key that pays media out: 1 forward, -1 reverse, 0 not known.
+  const bool takesMediaUp = key_ * roll_.direction < 0;
+  return takesMediaUp && dancer_ >= roll_.manager.setPoint;
 }
 
 void ExtRollTask::StartKeyJog() {
-  // The key may have been released again within one cycle.
+  // The key may have been released again within one cycle. But the drive may still hold the roll under power
+  // from before, and this hold ends here.
   if (key_ == 0) {
     drive_.Jog(false);
     return Go(State::idle);
   }
+  // FollowKeyJog learns the roll's direction from how far the dancer moves away from this position.
   dancerAtKey_ = dancer_;
   jogKey_ = key_;
   // A drive that an error has stopped does not turn before it is reset.
@@ -199,15 +212,17 @@ void ExtRollTask::StartKeyJog() {
 }
 
 void ExtRollTask::FollowKeyJog() {
-  constexpr double tellingRise = 3;  // so many % of the dancer's way tell the roll's direction
+  constexpr double tellingRise = 3;  // a dancer that has moved by so many % tells the roll's direction
   // A change to the other key ends the jog too, even if it takes only one cycle.
   if (key_ != jogKey_) return HoldForAWhile();
   reset_.Follow(drive_);
-  // The dancer rises when the media gets tighter.
+  // The dancer rises when the media gets tighter. A key that makes it rise takes media up, and the roll's
+  // direction is that of the key that pays media out.
   const double rise = dancer_ - dancerAtKey_;
   if (roll_.direction == 0 && std::abs(rise) > tellingRise) {
     roll_.direction = static_cast<std::int8_t>(rise > 0 ? -key_ : key_);
   }
+  // Once the media is tight enough, the roll stands until the key is released.
   if (KeyWouldOverstretch()) Hold();
 }
 
@@ -225,8 +240,8 @@ void ExtRollTask::KeepTorque() {
   Go(State::waitEnd);
 }
 
-/// Begins the search for the set-point. Also notes whether automatic mode is asked for. When that is taken
-/// back later, the search ends, even if it has not begun yet.
+/// Lets the next step begin the search for the set-point. Also notes whether automatic mode is asked for,
+/// because the search ends when automatic mode is taken back later.
 void ExtRollTask::OrderSearch() {
   std::ignore = isAutoModeAsked_.Changes(roll_.unit.EnableAutoMode != 0);
   Go(State::enterAuto);
@@ -237,7 +252,12 @@ void ExtRollTask::StartSearch() {
   const int towardsTight = dancer_ < roll_.manager.setPoint ? 1 : -1;
   const ExtRollSpeed motor = EXTROLL_SpeedToRpm(slowSpeed, roll_.unit);
   TWFlogger::Printf(AutomatLog(), "ENTER_AUTO_MODE UW: speed_rpm=%d, acc=%d", motor.rpm, motor.acceleration);
-  roll_.Jog(towardsTight * roll_.direction < 0 ? directionForward : directionReverse, motor, hardBraking);
+  // `direction` is 1 when the roll pays media out as it turns forward, and -1 when it does so in reverse. To
+  // make the media tighter, the roll has to turn the other way. The direction may also be unknown (0), as
+  // that of a winder without media. The roll then turns in reverse, which may be the wrong way. But a
+  // winder's search ends in the next cycle (HasFoundSetPoint), and an unwinder's after 5 s at the latest.
+  const bool turnsForward = towardsTight * roll_.direction < 0;
+  roll_.Jog(turnsForward ? directionForward : directionReverse, motor, hardBraking);
   searchTimer_.Start();
   Go(State::waitAuto);
 }
@@ -250,6 +270,7 @@ bool ExtRollTask::HasFoundSetPoint() const {
 void ExtRollTask::Search() {
   constexpr int longestSearchMs = 5000;
   const bool isAsked = roll_.unit.EnableAutoMode != 0;
+  // Automatic mode was taken back during the search, so the search ends.
   if (isAutoModeAsked_.Changes(isAsked) && !isAsked) return HoldForAWhile();
   if (HasFoundSetPoint()) {
     Hold();
@@ -258,9 +279,9 @@ void ExtRollTask::Search() {
     Go(State::automatic);
   } else if (searchTimer_.Tick(longestSearchMs)) {
     roll_.unit.EnableAutoMode = 0;
-    Hold();
+    Hold();  // the drive keeps the roll under power, also in `idle`
     TWFauto_ReportBusError(roll_.error, rollSetpointSearchTimeout, 0, 0, {});
-    TWFapp::PostPanelUpdate(keyMediaStop, 0);
+    TWFapp::PostPanelUpdate(keyMediaStop, 0);  // the panel ends a feed that is under way
     Go(State::idle);
   }
 }
@@ -270,7 +291,7 @@ void ExtRollTask::RunAutomatic() {
   if (roll_.direction == 0) roll_.unit.EnableAutoMode = 0;
   if (roll_.unit.EnableAutoMode == 0) return HoldForAWhile();
   // The speed that job control has computed counts only for the job's own feeds. After a pause or a stop has
-  // ended remote mode, the belt stands, and a roll with that speed would turn on.
+  // ended remote mode, the belt stands, but a roll with that speed would go on turning.
   if (CurrentJob.isAtWork && CTRL_IsRemoteMode() && roll_.manager.speed != 0) return FollowPrinting();
   if (MediaFeedingSpeed.Value() != 0) return FollowBelt();
 
@@ -278,7 +299,8 @@ void ExtRollTask::RunAutomatic() {
   // A job keeps the roll in automatic mode, whatever key is pressed.
   if (CurrentJob.isAtWork) return;
   if (key_ == 0) return OnBeltStanding();
-  // A key ends automatic mode, and then jogs the roll.
+  // A key ends automatic mode. The state `waitTorque` then goes on to `idle` at once, and `idle` begins the
+  // key's jog.
   roll_.unit.EnableAutoMode = 0;
   Go(State::waitTorque);
   TWFlogger::Printf(AutomatLog(), "TW Ex %s AUTO_MODE: Reset EnableAutoMode from AUTO_MODE", roll_.name);
@@ -286,17 +308,21 @@ void ExtRollTask::RunAutomatic() {
 
 void ExtRollTask::FollowBelt() {
   constexpr int periodMs = 100;
-  constexpr int standstill = 2;  // rpm of the belt's motor
+  constexpr int standstill = 2;  // rpm
   if (!controlTick_.Tick(periodMs)) return;
+  // The axis's `speed` is in rpm of the belt's motor. MediaFeedingSpeed is the same speed in m/s.
   if (std::abs(belt_.Words().speed) <= standstill) return Hold();
+  // The speed is negative when the roll has to take media up. The roll then turns against the direction in
+  // which it pays media out.
   const ExtRollSpeed motor = roll_.ComputeSpeed(roll_.manager.feedController, MediaFeedingSpeed.Value());
   roll_.Jog(roll_.PayOutDirection(), motor, hardBraking);
 }
 
 bool ExtRollTask::Pause() {
-  // The speed is looked at too, because job control may have set a paused roll going again.
+  // A roll that turns is paused even if it was paused before, because job control may have set it going
+  // again.
   if (std::exchange(isPaused_, true) && drive_->jogSpeed == 0) return false;
-  drive_.Jog(true, directionForward, 0);
+  drive_.Jog(true, directionForward, 0);  // at the speed 0 the direction does not matter
   return true;
 }
 
@@ -315,6 +341,7 @@ EXTUNWINDER_ManagerTask::EXTUNWINDER_ManagerTask(PLOTTER& plotter)
                    .kff = 1}) {}
 
 void EXTUNWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
+  // A roll whose direction is not known can't follow the belt, so it counts as not ready.
   SetMachineWarning(roll_.notReadyWarning,
                     Plotter.media.present != 0 && (LacksReadyBit(roll_.safety) || roll_.direction == 0));
   // A request to reset an axis stops what the axis does. While somebody jogs the roll by its keys, the alarm
@@ -323,6 +350,7 @@ void EXTUNWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
     carriage_.RequestReset();
     belt_.RequestReset();
   }
+  // OnMediaEnd sets this flag when it logs a fallen dancer. After a rise the next fall is logged again.
   if (dancer_ > aboveLowerLimit) isAtLowerLimit_ = false;
 }
 
@@ -333,7 +361,9 @@ void EXTUNWINDER_ManagerTask::OnMediaEnd() {
     SetMachineWarning(warningMediaEnd, true);
     CTRL_EnterLocalMode();
   }
-  // While a key jogs the roll, the roll goes on without media.
+  // A key can also turn a roll without media, so the jog of a pressed key goes on. Such a jog can teach the
+  // roll's direction anew while the dancer is still down. This function is then called again, and
+  // `isAtLowerLimit_` keeps it from logging the same end once more.
   if (key_ != 0 || isAtLowerLimit_) return;
   Hold();
   TWFlogger::Printf(AutomatLog(), "TW ex Unwinder min limit reached!");
@@ -359,11 +389,14 @@ EXTWINDER_ManagerTask::EXTWINDER_ManagerTask(PLOTTER& plotter)
                    .kff = -1}) {}
 
 void EXTWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
+  // A roll whose direction is not known can't follow the belt, so it counts as not ready. Unlike at the
+  // unwinder, the unit's own ready bit does not count here.
   SetMachineWarning(roll_.notReadyWarning, Plotter.media.present != 0 && roll_.direction == 0);
   // As at the unwinder, an alarm stops nothing while somebody jogs the roll by its keys.
   if (roll_.WatchEmergency() && !isKeyPressed) {
     carriage_.RequestReset();
-    // The direction has no effect, because each jog sets its own.
+    // This ends the roll's jog. The direction has no effect, because each jog that turns the roll sets its
+    // own.
     drive_.Jog(false, directionReverse);
   }
 
@@ -373,7 +406,8 @@ void EXTWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
   if (excess > 0 || excess < -hysteresis) SetMachineWarning(warningWinderMaxDiameter, excess > 0);
 }
 
-/// Replaces the set-point that the winder has had since the start by the one that counts after a jog by key.
+/// From the first jog by key on, the winder's set-point is 67 %. Before that it is the one that
+/// EXTWINDER_Setup has set.
 void EXTWINDER_ManagerTask::OnKeyJog() {
   constexpr int setPointAfterKey = 67;  // %
   roll_.manager.setPoint = setPointAfterKey;
@@ -399,14 +433,18 @@ void EXTWINDER_ManagerTask::FollowPrinting() {
 }
 
 void EXTWINDER_ManagerTask::OnBeltStanding() {
+  // The roll stands already, because RunAutomatic holds it. Pause is only called so that the log tells of it
+  // once, and not in each cycle.
   if (IsTooTight() && Pause())
     TWFlogger::Printf(AutomatLog(), "TW Ex Winder stopped in AUTO_MODE: in Undefined");
 }
 
 // The smaller tasks
 
+/// Ends the wait of the command that has changed the rolls' mode, once each driven roll is in its new mode.
 void EXTROLL_DoneTask::Run() {
-  // A roll that the program does not drive needs no change of its mode.
+  // Returns true when the roll is in the mode that was asked for. A roll that the program does not drive
+  // needs no change of its mode.
   const auto isDone = [](const RollUnit& unit, const ExtRollManager& manager) {
     using enum ExtRollManager::State;
     if (!unit.drive.IsSet()) return true;
@@ -423,6 +461,8 @@ void EXTROLL_DoneTask::Run() {
   }
 }
 
+/// Watches a unit that runs by itself. The program does not move its roll, and reads neither its dancer nor
+/// its keys.
 void ExtRollEmergencyTask::Run() {
   // The status tells nothing before the unit has reported itself to the safety controller.
   if ((roll_.safety.status & SafetyDevice::reports) == 0) return;

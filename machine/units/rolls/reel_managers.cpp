@@ -31,7 +31,8 @@ struct ReelManager::Kind {
   /// The sign of a big roll's feed-forward gain: 1 for the unwinder, which pays media out when the belt runs
   /// forward, and -1 for the winder, which takes media up.
   int feedForwardSign;
-  /// How far the dancer has to move in a jog until this tells the roll's direction, in the unit of its value.
+  /// How far the dancer has to move in a jog until this tells the roll's direction, in the unit of the
+  /// dancer's value.
   int learningStep;
   /// The state that follows a jog by key. In `idle` the next key counts at once, and in `waitEnd2` only after
   /// all keys were released.
@@ -81,6 +82,7 @@ void ReelManager::StepManual() {
       TWFlogger::Printf(AutomatLog(), "%s=%d", kind_.directionName, settings_.rollDirection.load());
       return state_.Go(kind_.afterKeyJog);
     case State::waitEnd2:
+      // Only the winder comes here. A key that is still pressed begins no new jog.
       if (Key() == 0) state_.Go(State::idle);
       return;
     default:
@@ -99,9 +101,12 @@ bool ReelManager::KeyWouldOverstretch() const {
 void ReelManager::AwaitKey() {
   if (Key() == 0 || MachineState == MachineStateCode::halt) return KeepStanding();
 
-  // The set-point is taken anew for each jog, because the winder's follows the tension of the media.
+  // The set-point is taken anew for each jog, because the winder's set-point follows the tension of the
+  // media. In manual mode the controller computes nothing, but its monitor shows the set-point.
   const double setPoint = SetPoint();
   PID_SetSetPoint(controller_, setPoint);
+  // KeyWouldOverstretch compares the dancer's value with the set-point, and so needs the set-point in the
+  // unit of this value.
   const Limits range = HasDancerInPercent() ? Limits{0, 100} : DancerLimits();
   setPointValue_ = plat::clamp_to_integer<int>(range.lower + setPoint * (range.upper - range.lower) / 100);
   // StartKeyJog begins the jog without a direction of its own, so the drive takes this one.
@@ -118,16 +123,20 @@ void ReelManager::KeepStanding() {
   // the drive would report the error again each time.
   const bool hasFailed = drive_->fault != 0 && drive_->errorCode != 0;
   if (Parm(kind_.standstill).IsOn() || IsEnabled()) {
+    // A jog at speed 0 holds the roll under power. It is requested only when the drive does not hold the roll
+    // yet.
     if (!hasFailed && (!drive_.IsBusy() || drive_->jogSpeed != 0)) drive_.Jog(true, keepValue, 0);
   } else if (Key() != 0 && drive_.IsJogging()) {
-    // The pressed key may not turn the roll now, so a jog that is still under way ends.
+    // A jog at speed 0 may still hold the roll, although neither the setting nor the button asks for that any
+    // more. The pressed key may not turn the roll now, but it ends this hold.
     drive_.Jog(false);
   }
 }
 
 void ReelManager::StartKeyJog() {
   dancerAtStart_ = roll_.dancer.GetValue();
-  // The key may have been released again within one cycle.
+  // The key may have been released again within one cycle, before the roll has begun to turn. At most a jog
+  // at speed 0 ends here, in which the drive holds the roll. KeepStanding begins it again if it is needed.
   if (Key() == 0) {
     drive_.Jog(false);
     return state_.Go(State::idle);
@@ -144,13 +153,16 @@ void ReelManager::FollowKeyJog() {
   // decide which direction is learned.
   const bool isHeld = Key() == (drive_->jogDirection == directionForward ? 1 : -1);
   if (isHeld) {
-    reset_.Follow(drive_);
-    // The dancer's value rises when the dancer goes down, which means that the media gets slack.
+    reset_.Follow(drive_);  // reports a fault that the reset has not removed
+    // The dancer's value rises when the dancer goes down, which means that the media gets slack. The roll's
+    // direction is that of the key that makes the media slack.
     const double rise = roll_.dancer.GetValue() - dancerAtStart_;
     if (settings_.rollDirection == 0 && std::abs(rise) > kind_.learningStep) {
       settings_.rollDirection = static_cast<std::int8_t>(rise > 0 ? Key() : -Key());
     }
     if (!KeyWouldOverstretch()) return;
+    // The media is tight enough, so the jog ends although the key is still pressed. The argument is
+    // always -1 here, which tells the log that the key tightens the media.
     OnLimitStop(Key() * settings_.rollDirection);
   }
   drive_.Jog(false);
@@ -166,6 +178,9 @@ void ReelManager::PrepareSearch() {
   // AdaptGains may have left a gain that is not a number, with which Steer would not turn the roll.
   controller_.kff = 0;
   rule_ = RuleOfSearch();
+  // Each search begins as if the dancer were not near its set-point. So a dancer that is near it from the
+  // start counts as just having come near. Search then gives the controller its usual gains, and begins to
+  // measure how long the dancer stays there.
   inWindow_ = {};
 }
 
@@ -175,12 +190,14 @@ void ReelManager::Search() {
 
   // A roll whose direction is not known can't be steered. Its search succeeds without reaching the set-point.
   const bool isInWindow = IsDancerWithin(rule_.window) || direction == 0;
+  // True in the cycle in which the dancer comes near its set-point or moves away from it again.
   const bool hasCrossed = inWindow_.Changes(isInWindow);
-  // The first call in a search starts the time, so this is asked in each cycle.
+  // HasSearchTimedOut starts the time at its first call in a search. So it is called in each cycle, even
+  // while the dancer is near its set-point.
   const bool hasTimedOut = HasSearchTimedOut();
   if (isInWindow) {
     if (hasCrossed) {
-      // The dancer has come near its set-point. From here on the controller works with its usual gains.
+      // Near the set-point the controller works with its usual gains instead of those of the search.
       PID_ResetState(controller_);
       controller_.kp = Parm(ChosenGains().kp).GetDouble();
       controller_.ki = Parm(ChosenGains().ki).GetDouble();
@@ -198,11 +215,14 @@ void ReelManager::Search() {
 }
 
 void ReelManager::Regulate() {
-  // A new search is asked for when the operator has set another tension of the media, for example.
+  // With `rollsRequestAutomatic` a command asks for a new search, for example because the operator has set
+  // another tension of the media. The request becomes `rollsAutomatic` here, so that the search begins only
+  // once.
   if (std::uint8_t restart = rollsRequestAutomatic;
       roll_.EnableAutoMode.compare_exchange(restart, rollsAutomatic)) {
     return state_.Go(State::enterAuto);
   }
+  // A roll whose direction is not known can't follow the belt, and stands.
   if (settings_.rollDirection == 0) {
     drive_->jogSpeed = 0;
     return;
@@ -218,7 +238,8 @@ void ReelManager::FollowBelt() {
   const bool measuresSteps = PrintingON.Value() && !isBigRoll_;
   if (measuresSteps && HasBeltEnded()) {
     drive_->jogSpeed = 0;
-    // The drive acknowledges when its motor stands. Before that the roll's position is not final.
+    // Each step is measured once, and NotePositions notes that it was. The drive acknowledges when its motor
+    // stands. Before that the roll's position is not final.
     if (isStepMeasured_ || !drive_->acknowledged) return;
     const std::int64_t turned = drive_->Way(lastPosition_, drive_->position);
     const MachineAxis belt = plotter_.YAxis.Axis();
@@ -226,6 +247,8 @@ void ReelManager::FollowBelt() {
                      plat::clamp_to_integer<std::int32_t>(std::abs(static_cast<double>(turned))));
     return NotePositions();
   }
+  // While the belt moves in a job, the noted positions stay those from before this step. Otherwise they are
+  // kept up to date, so that the next job's first step is measured from the right place.
   if (measuresSteps) {
     isStepMeasured_ = false;
   } else {
@@ -244,7 +267,8 @@ void ReelManager::AdaptGains() {
   constexpr double fullDiameter = 1000;  // mm
   const double diameter = roll_.diameter.GetValue(), kff = Parm(ChosenGains().kff).GetDouble();
   if (!isBigRoll_) {
-    // Before the first estimate of the diameter the parameter's gain has to do.
+    // `feedForwardGain` is set together with the estimated diameter. Before the first estimate the gain comes
+    // from the parameter.
     controller_.kff = diameter != 0 ? roll_.feedForwardGain.load() : kff;
     return;
   }
@@ -253,8 +277,9 @@ void ReelManager::AdaptGains() {
     controller_.kff = std::numeric_limits<double>::quiet_NaN();
     return;
   }
-  // With a parameter of 1 the roll's surface is as fast as the belt. Belt and roll enter the controller in %
-  // of the highest speeds of their motors, so these speeds, the gears and the diameters all count.
+  // When the parameter `kff` is 1, the roll's surface is as fast as the belt. Belt and roll enter the
+  // controller in % of the highest speeds of their motors, so these speeds, the gears and the diameters all
+  // count.
   const BeltWords& belt = plotter_.belt;
   controller_.kff = kind_.feedForwardSign * kff * (belt.motorMaxSpeed / roll_.maxSpeed) *
                     (roll_.gearRatio * belt.rollerDiameter / (belt.gearRatio * diameter));
@@ -270,7 +295,8 @@ void ReelManager::AdaptGains() {
 void ReelManager::EndTestModeOnKey() {
   const Vx4Words::Keys& keys = plotter_.vx4.machineKeys;
   if (!(keys.*kind_.forwardKey) && !(keys.*kind_.reverseKey)) return;
-  CTRL_TryAutomaticRolls(false);
+  // This gives back only what the test page has asked for.
+  CTRL_SetTestModeOfRolls(false);
 }
 
 // The unwinder
@@ -300,20 +326,22 @@ const ReelManager::Kind ROLL_UnwinderManager::kind = {
 
 ROLL_UnwinderManager::ROLL_UnwinderManager(PLOTTER& plotter, BuiltinRolls rolls)
     : ReelManager(kind, plotter, plotter.unwinder, Plotter.unwinder, plotter.UnwinderDrv,
-                  rolls != BuiltinRolls::standard) {
+                  // The module with two unwinders has the same sensors as the module for a big roll.
+                  /*isBigRoll=*/rolls != BuiltinRolls::standard) {
   // The base class has set the middle of the dancer's range, which is not the set-point of a big roll.
   PID_SetSetPoint(controller_, SetPoint());
 }
 
-/// Returns the speed at which the media moves at 100 mm/s. The fuller and so heavier the roll is, the more
-/// gently it is slowed down. A roll whose diameter is not known gets the usual jog.
+/// Returns the motor's speed at which the media moves at 100 mm/s, and the deceleration of the jog. The
+/// fuller and so heavier the roll is, the more gently it is slowed down. A roll whose diameter is not known
+/// gets the usual jog.
 ReelManager::Jog ROLL_UnwinderManager::KeyJog() const {
   constexpr double leastKnownDiameter = 50, heaviestDiameter = 1100;  // mm
   constexpr double webSpeed = 100;                                    // mm/s
   constexpr std::int32_t gentlestDeceleration = 200;                  // rpm per second
   const double diameter = roll_.diameter.GetValue();
   if (diameter < leastKnownDiameter) return {};
-  const double lightness = (heaviestDiameter - diameter) / heaviestDiameter;
+  const double lightness = (heaviestDiameter - diameter) / heaviestDiameter;  // 0 for the heaviest roll
   return {plat::clamp_to_integer<std::int32_t>(webSpeed / (diameter * 3.14) * 60 * roll_.gearRatio),
           std::max(plat::clamp_to_integer<std::int32_t>(lightness * lightness * jogDeceleration),
                    gentlestDeceleration)};
@@ -373,7 +401,7 @@ const ReelManager::Kind ROLL_WinderManager::kind = {
 
 ROLL_WinderManager::ROLL_WinderManager(PLOTTER& plotter, BuiltinRolls rolls)
     : ReelManager(kind, plotter, plotter.winder, Plotter.winder, plotter.ActiveWinderDrv,
-                  rolls == BuiltinRolls::bigRoll) {}
+                  /*isBigRoll=*/rolls == BuiltinRolls::bigRoll) {}
 
 bool ROLL_WinderManager::IsEnabled() const {
   return Parm(Plotter.winder.selector == selectFrontWinder ? ParmHandle("FrontWinderOn") : "WinderOn").IsOn();
@@ -384,8 +412,9 @@ ReelManager::SearchRule ROLL_WinderManager::RuleOfSearch() const {
 }
 
 double ROLL_WinderManager::SetPoint() const {
-  // The higher the dancer is pulled, the tighter the roll is wound. So the set-point of a standard winder
-  // goes from 100 % for media without tension to 5 % for the highest tension.
+  // The higher the dancer is pulled, the tighter the roll is wound, and the lower is the dancer's value. So
+  // the set-point of a standard winder goes from 100 % for media without tension to 5 % for the highest
+  // tension.
   const bool followsTension = !isBigRoll_ && Parm(kind.type).GetInt() == standardRollType;
   return followsTension ? 100 - CurrentMedia.tension * 95 / 100 : middle;
 }
@@ -398,7 +427,8 @@ void ROLL_WinderManager::OnLimitStop(int sign) {
   TWFlogger::Printf(AutomatLog(), "Stop for limit reached, winder.direction=%d", sign);
 }
 
-/// Switches the vacuum of an external feeder off.
+/// Switches the vacuum of an external feeder off, as VX4_ExternalFeederTask does when the winder's direction
+/// is not learned in time. The operator has to switch the vacuum on again.
 void ROLL_WinderManager::OnSearchFailed() {
   Parm("Status.FeederVacuum").SetInt(0);
 }

@@ -27,11 +27,13 @@ void ReportLimit(MachineError roll, RollError limit) {
   TWFauto_ReportBusError(roll, limit, 0, 0, {});
 }
 
-/// Sets the winder's gear ratio by its motor. There are winders with two sizes of motor, and the bigger one
-/// has another gear on a wide machine.
+/// Sets the winder's gear ratio, which depends on the winder's motor. There are winders with two sizes of
+/// motor, and the bigger one has another gear on a wide machine. With any other motor the winder keeps the
+/// gear ratio that the configuration has set.
 void SetWinderGear(RollUnit& winder, const MachineAxis& drive) {
   constexpr double usualGear = 30, wideGear = 45;
-  constexpr std::int32_t bigMotorCurrent = 4300;  // 10 are one unit of the drive's own current limit
+  // The highest current of the bigger motor, in tenths of the unit in which the drive takes this limit.
+  constexpr std::int32_t bigMotorCurrent = 4300;
   TWFanswer answer;
   drive.driver->GetInfo("MotorType", {}, answer);
   const std::string_view motor = answer.Text(0).value_or("");
@@ -82,11 +84,12 @@ void ROLL_ControlTask::Run() {
 void ROLL_ControlTask::TakeUpDrives() {
   if (const MachineAxis drive = plotter_.WinderDrv.Axis()) SetWinderGear(plotter_.winder, drive);
   if (rolls_ != BuiltinRolls::dualUnwinder) return;
-  // The selector's present position is no change.
+  // This only notes the selector's position, so that FollowUnwinderSelector does not take it for a change.
   std::ignore = selector_.Changes(plotter_.dualUnwinder.selector);
   SelectUnwinder();
-  // A machine with two unwinders learns the winder's direction anew after each start. With its vacuum on, an
-  // external feeder would at once turn the winder for that.
+  // A machine with two unwinders learns the winder's direction anew after each start. If the vacuum of an
+  // external feeder were on, VX4_ExternalFeederTask would at once turn the winder to learn its direction. So
+  // the vacuum is switched off.
   Plotter.winder.rollDirection = 0;
   Parm("Status.FeederVacuum").SetInt(0);
 }
@@ -97,12 +100,15 @@ void ROLL_ControlTask::SelectUnwinder() {
 
 void ROLL_ControlTask::FollowUnwinderSelector() {
   const DualUnwinderWords& dual = plotter_.dualUnwinder;
+  // Each of the two unwinders has a sensor for its diameter, and `unwinder` shows the one that is selected. 0
+  // means that the diameter is not known.
   plotter_.unwinder.diameter.SetValue(std::max(dual.diameter[SelectedRoll(dual)].GetValue(), 0.0));
   if (selector_.Changes(dual.selector)) {
     CTRL_EnterLocalMode();
     Plotter.unwinder.rollDirection = 0;
     plotter_.unwinder.EnableAutoMode = rollsManual;
-    // The roll has to leave automatic mode first, and its manager does that in a later cycle.
+    // The change comes in a later cycle. Before that the unwinder's manager has to leave automatic mode,
+    // which it does at the end of this cycle.
     isUnwinderSwitchPending_ = true;
     return;
   }
@@ -115,13 +121,14 @@ void ROLL_ControlTask::FollowUnwinderSelector() {
   if (isHeld) unwinder.Jog(false);
   isUnwinderSwitchPending_ = false;
   // The automatic mode that the unwinder test page has asked for ends too.
-  CTRL_TryAutomaticRolls(false);
+  CTRL_SetTestModeOfRolls(false);
   SelectUnwinder();
   TWFlogger::Printf(AutomatLog(), "Dual unwinder switch to %d ", SelectedRoll(dual));
 }
 
 void ROLL_ControlTask::LimitCurrents() {
-  constexpr std::int32_t gentleCurrent = 1000;  // 10 are one unit of the drive's own current limit
+  // The highest current of each roll's motor, in tenths of the unit in which the drive takes this limit.
+  constexpr std::int32_t gentleCurrent = 1000;
   if (rolls_ != BuiltinRolls::standard || plotter_.IoModuleDrv.IsSet()) return;
   // This also replaces the limit that SetWinderGear has set for a big motor.
   for (const DriverSlot* slot : {&plotter_.WinderDrv, &plotter_.FrontWinderDrv, &plotter_.UnwinderDrv}) {
@@ -135,13 +142,16 @@ void ROLL_ControlTask::ReadUnwinderKeys() {
   RollUnit& unwinder = plotter_.unwinder;
   const bool forward = unwinder.jogForwardRequest || plotter_.vx4.IsPressed(&Keys::unwinderForward);
   const bool reverse = unwinder.jogReverseRequest || plotter_.vx4.IsPressed(&Keys::unwinderReverse);
-  const bool mayJog = unwinderKey_.Moves(forward || reverse, Plotter.emergencyHalt) && forward != reverse;
+  // A key that was already pressed when a stop came moves nothing until it is released and pressed anew.
+  // Automatic mode needs no check here, because the unwinder's manager begins no jog by key in this mode.
+  const bool mayJog = unwinderKey_.MayMove(forward || reverse, Plotter.emergencyHalt) && forward != reverse;
   unwinder.jogForward = mayJog && forward;
   unwinder.jogReverse = mayJog && reverse;
 }
 
 void ROLL_ControlTask::ReadWinderKeys() {
   RollUnit& winder = plotter_.winder;
+  // IsPressed looks at the keys of the machine and of the roll modules. The front winder has keys of its own.
   const Keys& frontKeys = plotter_.vx4.frontWinderKeys;
   const bool forward = winder.jogForwardRequest || plotter_.vx4.IsPressed(&Keys::winderForward);
   const bool reverse = winder.jogReverseRequest || plotter_.vx4.IsPressed(&Keys::winderReverse);
@@ -149,7 +159,10 @@ void ROLL_ControlTask::ReadWinderKeys() {
   const bool frontReverse = plotter_.frontWinder.jogReverseRequest || frontKeys.winderReverse;
 
   const int pressed = forward + reverse + frontForward + frontReverse;
-  const bool mayJog = winderKey_.Moves(pressed != 0, Plotter.emergencyHalt) && pressed == 1 &&
+  // A key that was already pressed when a stop came moves nothing until it is released and pressed anew.
+  // SelectWinderByKey comes last, because it may also change to the other winder. So a key that may not jog,
+  // as in automatic mode, does not change the winder either.
+  const bool mayJog = winderKey_.MayMove(pressed != 0, Plotter.emergencyHalt) && pressed == 1 &&
                       !winder.EnableAutoMode && !plotter_.unwinder.EnableAutoMode &&
                       SelectWinderByKey(forward || reverse ? selectWinder : selectFrontWinder);
   // Both winders share the words of `winder`, because its manager runs the one that is selected.
@@ -164,19 +177,21 @@ bool ROLL_ControlTask::SelectWinderByKey(WinderSelector which) {
   const TWFdrvPtr drive = (which == selectWinder ? plotter_.WinderDrv : plotter_.FrontWinderDrv).Get();
   const MachineAxis former = plotter_.ActiveWinderDrv.Axis();
   if (former.driver == drive) return true;
-  // The manager is about to run the other drive, so nobody would stop the former one later.
+  // The manager is about to run the other drive, so nobody would stop the former one later. The former
+  // winder's button on the diagnostics page goes off too, because that winder is no longer held.
   former.Jog(false);
   Parm(which == selectWinder ? ParmHandle("FrontWinderOn") : "WinderOn").SetInt(0);
   plotter_.ActiveWinderDrv.Set(drive);
-  // In this cycle no key counts, so that the manager ends a jog that it has begun with the former drive.
+  // The key counts only from the next cycle on. So the manager sees no key in this cycle, and ends a jog that
+  // it has begun with the former drive.
   return false;
 }
 
 void ROLL_ControlTask::ClearButtonOfIdleWinder() {
-  const bool isFront = Plotter.winder.selector != selectFrontWinder;
-  const MachineAxis drive = (isFront ? plotter_.FrontWinderDrv : plotter_.WinderDrv).Axis();
+  const bool isFrontIdle = Plotter.winder.selector != selectFrontWinder;
+  const MachineAxis drive = (isFrontIdle ? plotter_.FrontWinderDrv : plotter_.WinderDrv).Axis();
   if (!drive || (Plotter.emergencyHalt == 0 && drive->fault == 0)) return;
-  TWFparm& isOn = Parm(isFront ? ParmHandle("FrontWinderOn") : "WinderOn");
+  TWFparm& isOn = Parm(isFrontIdle ? ParmHandle("FrontWinderOn") : "WinderOn");
   if (isOn.IsOn()) isOn.SetInt(0);
 }
 
@@ -192,14 +207,20 @@ void ROLL_ControlTask::GuardBeltJog() {
     if (isReached) belt.Jog(false);
     if (!reported.Rises(isReached)) return;
     TWFlogger::Printf(AutomatLog(), "%s limit reached!", name);
+    // The jog may be that of a media feed. The panel then ends the rest of the feed, such as the rolls'
+    // automatic mode.
     TWFapp::PostPanelUpdate(keyMediaStop, 0);
     if (raisesError) ReportLimit(error, rollUpperLimit);
   };
-  // A belt that runs forward pulls the media from the unwinder, and in reverse it pulls at the winder.
+  // A belt that runs forward pulls the media from the unwinder, and in reverse it pulls at the winder. A roll
+  // whose direction is not known does not follow the belt. When its dancer reaches the limit, the belt stops
+  // as well, but no error is raised.
   guard(inJog_.unwinder, isJogging && isForward && unwinder_.IsTooTight(), "Unwinder", errorUnwinder,
         Plotter.unwinder.rollDirection != 0);
   guard(inJog_.winder, isJogging && !isForward && winder_.IsTooTight(), "Winder", errorWinder,
         Plotter.winder.rollDirection != 0);
+  // The feeder's dancer has a low value when it is pulled up. The belt then stops in either
+  // direction.
   const bool isFeederTight = plotter_.feeder.dancer.GetValue() <= ReelManager::percentLimits.lower;
   guard(inJog_.feeder, isJogging && rolls_ == BuiltinRolls::bigRoll && isFeederTight, "Feeder", errorFeeder,
         true);
@@ -208,6 +229,7 @@ void ROLL_ControlTask::GuardBeltJog() {
 void ROLL_ControlTask::GuardPrinting() {
   // GuardBeltJog watches the dancers while the belt jogs.
   const bool prints = PrintingON.Value() && !plotter_.YAxis.Axis().IsJogging();
+  // A roll whose direction is not known does not follow the belt, and its limit is not reported.
   const bool unwinds = prints && Plotter.unwinder.rollDirection != 0;
   const bool winds = prints && Plotter.winder.rollDirection != 0;
   if (inPrinting_.unwinder.Rises(unwinds && unwinder_.IsTooTight()))
@@ -215,9 +237,13 @@ void ROLL_ControlTask::GuardPrinting() {
   if (inPrinting_.winder.Rises(winds && winder_.IsTooTight())) ReportLimit(errorWinder, rollUpperLimit);
   if (rolls_ != BuiltinRolls::bigRoll) return;
 
+  // The dancer's value falls as the dancer rises. So a low value means that the dancer is at its
+  // upper limit.
   const double feeder = plotter_.feeder.dancer.GetValue();
   const auto [lower, upper] = ReelManager::percentLimits;
   if (inPrinting_.feeder.Rises(prints && feeder <= lower)) ReportLimit(errorFeeder, rollUpperLimit);
+  // The dancer also hangs down when there is no media on the winder. So its lower limit is reported only
+  // while the winder's direction is known.
   if (feederSlack_.Rises(winds && feeder >= upper)) ReportLimit(errorFeeder, rollLowerLimit);
 }
 
@@ -226,14 +252,17 @@ void ROLL_ControlTask::WatchMediaEnd() {
   const double diameter = plotter_.unwinder.diameter.GetValue();
   const int nearEnd = Plotter.unwinder.nearEndDiameter;
   const bool isNearEnd = nearEnd != 0 && diameter != 0 && diameter <= nearEnd;
-  // The panel is told once, when the warning begins.
+  // Once, when the warning begins, the panel is asked to pause the job and to bring the heads home.
   if (SetMachineWarning(warningMediaNearEnd, isNearEnd) && isNearEnd && JobIsPrinting()) {
-    TWFapp::PostPanelUpdate(keyMediaNearEnd, 0);
+    TWFapp::PostPanelUpdate(keyPauseAndPark, 0);
   }
 
   // A dancer without media falls. The direction is then forgotten, because the next roll may be put in the
   // other way round.
   if (Plotter.unwinder.rollDirection != 0 && unwinder_.IsTooSlack()) {
+    // In a pause the machine is in local mode, so a paused job is not aborted. Without a job that runs in
+    // remote mode, the rolls keep their mode. An unwinder in automatic mode then stands, because its
+    // direction is not known any more.
     if (JobRuns() && CTRL_IsRemoteMode()) {
       for (RollUnit* roll : {&plotter_.winder, &plotter_.unwinder, &plotter_.feeder}) {
         roll->EnableAutoMode = rollsManual;
@@ -267,6 +296,8 @@ void ROLL_ControlTask::RunManagers() {
   // Whoever changes the mode writes the rolls' requests first, and resets the event last. So once the event
   // is seen to be reset here, IsDone looks at the new requests.
   if (RollModeEvent().is_set()) return;
+  // The feeder belongs to the winder of a big roll. The parameter that enables the feeder may be on without a
+  // big roll, and then nobody waits for the feeder.
   const bool isFeederDone = !feeder_ || rolls_ != BuiltinRolls::bigRoll || feeder_->IsDone();
   if (unwinder_.IsDone() && winder_.IsDone() && isFeederDone) {
     RollModeEvent().set();

@@ -37,6 +37,7 @@ void VXK_UnwinderTask::Run() {
   // A homing sets the belt's position anew, so the noted positions no longer tell how far the belt has moved.
   if (belt_.State() == axisHoming) marks_.reset();
   if (Plotter.emergencyHalt != 0) {
+    // The roll stops without a request, because the drive's command "Halt" is bound to `emergencyHalt`.
     drive_->power = 0;
     // The button on the diagnostics page goes off, so that the drive does not hold the roll again afterwards.
     if (Parm("UnwinderOn").IsOn()) Parm("UnwinderOn").SetInt(0);
@@ -46,10 +47,11 @@ void VXK_UnwinderTask::Run() {
   if (drive_->errorCode != 0) ResetFault();
 
   const VxkWords& selectors = plotter_.vxk;
-  const int direction = selectors.unwinderForward - selectors.unwinderReverse;
+  const int direction = selectors.unwinderForward - selectors.unwinderReverse;  // 0: none is selected
   if (direction == 0) ForgetDirection();
   if (isStoppedByCover_) {
     Stop();
+    // If the cover has interrupted SearchLoop, the search begins anew afterwards.
     search_.Go(Search::idle);
   } else if (direction == 0) {
     JogByKeys();
@@ -62,7 +64,7 @@ void VXK_UnwinderTask::Run() {
 
 void VXK_UnwinderTask::FollowJogKeys() {
   const bool isStopped = Plotter.emergencyHalt != 0 || AreCoversOpen() || drive_->fault != 0;
-  jogsByKey_ = jogKey_.Moves(Key() != 0, isStopped);
+  jogsByKey_ = jogKey_.MayMove(Key() != 0, isStopped);
 }
 
 int VXK_UnwinderTask::Key() const {
@@ -72,7 +74,8 @@ int VXK_UnwinderTask::Key() const {
 }
 
 void VXK_UnwinderTask::FollowHalts() {
-  constexpr int afterClosingMs = 1500;  // for so long all covers have to be closed
+  // For this time all covers have to be closed before the roll may turn again.
+  constexpr int afterClosingMs = 1500;
   const bool isHalted = AreCoversOpen();
   if (isHalted) isStoppedByCover_ = true;
   if (closedTimer_.TickIfEnabled(isStoppedByCover_ && !isHalted, afterClosingMs)) isStoppedByCover_ = false;
@@ -101,8 +104,8 @@ void VXK_UnwinderTask::JogByKeys() const {
   constexpr int speed = 100;  // rpm
   const int key = jogsByKey_ ? Key() : 0;
   // A drive that has failed does not hold its roll any longer.
-  const bool isHeldByHand = Parm("UnwinderOn").IsOn() && drive_->errorCode == 0;
-  if (key == 0 && !isHeldByHand) return Stop();
+  const bool isHeldByButton = Parm("UnwinderOn").IsOn() && drive_->errorCode == 0;
+  if (key == 0 && !isHeldByButton) return Stop();
 
   // A new request in every cycle is not needed while the drive does what is wanted.
   const int wanted = key == 0 ? 0 : speed;
@@ -115,8 +118,11 @@ void VXK_UnwinderTask::ForgetDirection() {
   searchedDirection_ = 0;
   wasFeeding_ = false;
   search_.Go(Search::idle);
+  // The warning stands when SearchLoop has failed or was broken off. Without a direction there is no such
+  // search.
   SetMachineWarning(warningBuiltinUnwinderNotReady, false);
-  // This is below the lowest target, so the next pull begins with the lowest.
+  // 5 % is below the lowest target that the operator can set. When the roll next pulls at the media,
+  // StepTargetByKeys raises the target to this lowest one.
   Plotter.unwinder.targetTorque = 5;
   // The keys may turn the roll now, or somebody may change it. So nothing that was measured counts any
   // longer.
@@ -131,16 +137,19 @@ void VXK_UnwinderTask::Feed(int direction) {
   roll_.tensionMode = 0;
   if (!std::exchange(wasFeeding_, true)) {
     TWFlogger::Printf(AutomatLog(), "Unwinder disable torque mode to enter in fold mode");
-    // The estimate of the diameter begins anew when the roll pulls by its torque again.
+    // The diameter is not estimated while the roll feeds. The estimate begins anew when the roll pulls by its
+    // torque again.
     marks_.reset();
     drive_.driver->Torque(false, keepValue, keepValue, keepValue);
   }
   // The search begins anew when the selector names another direction.
   if (direction != searchedDirection_) {
+    // The roll does not count as ready before the search has succeeded.
     SetMachineWarning(warningBuiltinUnwinderNotReady, true);
     SearchLoop(direction);
   } else if (!belt_ || HasMachineWarning(warningBuiltinUnwinderNotReady) || drive_->ready == 0) {
-    // The search has failed, or something is missing that the roll needs.
+    // The roll can't feed. The search has failed, the belt has no drive, or the roll's drive reports a fault
+    // or a warning.
     drive_->power = 0;
   } else {
     KeepLoop();
@@ -149,11 +158,11 @@ void VXK_UnwinderTask::Feed(int direction) {
 
 void VXK_UnwinderTask::SearchLoop(int direction) {
   constexpr int speed = 50;        // rpm
-  constexpr int longestMs = 3000;  // of each step
+  constexpr int longestMs = 3000;  // how long each step may take
   const bool isLoopDown = roll_.lowerSensor != 0;
   switch (search_.Get()) {
     case Search::idle:
-      // A roll that turns in its direction pays media out and lowers the loop.
+      // A roll that turns in the selected direction pays media out and so lowers the loop.
       Jog(isLoopDown ? direction < 0 : direction > 0, speed);
       return search_.Go(isLoopDown ? Search::lift : Search::lower);
     case Search::lift:
@@ -173,6 +182,7 @@ void VXK_UnwinderTask::SearchLoop(int direction) {
     case Search::error:
       drive_.Jog(false);
       SetMachineWarning(warningBuiltinUnwinderNotReady, search_.Is(Search::error));
+      // Feed does not search again until the operator has turned the selector.
       searchedDirection_ = direction;
       return search_.Go(Search::idle);
   }
@@ -187,8 +197,8 @@ void VXK_UnwinderTask::KeepLoop() {
 
 void VXK_UnwinderTask::AdaptFeedSpeed() {
   if (roll_.lowerSensor != 0) {
-    // The loop is down. The speed for the next time is in proportion to the advance of the job, and is
-    // `atFullAdvance` for an advance over the whole height of the heads.
+    // The loop is down, so the roll stands. The speed at which it will turn next is in proportion to the
+    // job's first advance, and is `atFullAdvance` for an advance over the whole height of the heads.
     constexpr int slowest = 300, atFullAdvance = 1100;  // rpm
     constexpr double headLength = 108;                  // mm
     const double advance = YLength(CurrentJob.firstAdvance);
@@ -199,12 +209,13 @@ void VXK_UnwinderTask::AdaptFeedSpeed() {
     }
     return;
   }
-  // The loop is up, which means that the roll is slower than the belt. It gets faster step by step while the
-  // belt runs.
+  // The loop is up, which means that the roll is slower than the belt. So the roll gets faster step by step
+  // while the belt runs.
   constexpr int stepMs = 500;
   constexpr int step = 50, fastest = 2600;  // rpm
   const TWFaxisState state = belt_.State();
-  // The belt's drive carries out a jog or a move that is still asked for.
+  // True while the belt jogs or moves. During a fault or a homing the state tells that instead, even if a jog
+  // or a move is asked for as well.
   const bool isBeltRunning =
       (state == axisJogging && belt_.IsJogging()) || (state == axisMoving && belt_.IsMoving());
   if (isBeltRunning && speedStepTimer_.Tick(stepMs) && drive_->jogSpeed < fastest) feedSpeed_ += step;
@@ -219,11 +230,15 @@ void VXK_UnwinderTask::VXK_UnwinderTension(int direction) {
   roll_.tensionMode = 1;
   wasFeeding_ = false;
   search_.Go(Search::idle);
+  // This ends the torque. The direction does not matter here, because it is set anew when the torque is
+  // switched on.
   if (drive_->fault != 0) return driver.Torque(false, directionReverse, 0, ramp);
 
+  // Here the selector names the direction in which the roll pulls at the media. For a roll that feeds the
+  // same selector names the direction in which the roll pays media out.
   const TWFdirection pull = direction > 0 ? directionForward : directionReverse;
-  // The drive begins without torque, and VXK_SetUnwinderTorque then raises it. A program that runs without
-  // devices asks for none.
+  // The drive begins without torque, and VXK_SetUnwinderTorque then raises it. This request also ends the jog
+  // of a roll that has fed until now. A program that runs without devices asks for no torque.
   if (!driver.IsTorqueActive() && !TheApp->debugAutomation && !TheApp->noAutomation) {
     driver.Torque(true, pull, 0, ramp);
   }
@@ -268,7 +283,7 @@ void VXK_UnwinderTask::StepTargetByKeys(int direction) {
 void VXK_UnwinderTask::EstimateDiameter() {
   constexpr int rollAtRest = 16, beltAtRest = 5;  // rpm
   constexpr double shortestWay = 1500;            // encoder counts
-  constexpr int settlingSteps = 2, settlingMs = 100;
+  constexpr int lastUnused = 2, settlingMs = 100;
   const TWFaxis& belt = belt_.Words();
   const bool standStill =
       belt.ended != 0 && std::abs(drive_->speed) < rollAtRest && belt.speed < beltAtRest && JobIsPrinting();
@@ -280,12 +295,13 @@ void VXK_UnwinderTask::EstimateDiameter() {
   if (!marks_) marks_ = now;
   const double beltWay = Distance(belt, marks_->belt, now.belt);
   const double rollWay = Distance(drive_.Words(), marks_->roll, now.roll);
+  // Short ways add up until they are long enough for an estimate.
   if (beltWay <= shortestWay || rollWay <= shortestWay) return;
   marks_ = now;
   TWFlogger::Printf(AutomatLog(), "+++++ *** delta_b=%.0f delta_u=%.0f", beltWay, rollWay);
 
-  // The first ways after PLOTTER_ResetUnwinderTorque are not used for an estimate.
-  if (roll_.torqueCorrectionCount > settlingSteps) {
+  // The first three measurements after PLOTTER_ResetUnwinderTorque are only counted, from 0 to `lastUnused`.
+  if (roll_.torqueCorrectionCount > lastUnused) {
     TakeDiameter(YLength(beltWay) / (rollWay / roll_.countsPerRevolution) / std::numbers::pi);
   }
   roll_.torqueCorrectionCount.fetch_add(1);
@@ -328,6 +344,7 @@ void VXK_UnwinderTask::VXK_SetUnwinderTorque(int percent) {
     if (limit > 0) {
       TWFlogger::Printf(AutomatLog(), "ERROR Unwind TORQUE VALUE over MAX : %d MAX: %d ", wanted, limit);
     } else {
+      // The text says "negative", but it is the limit that is 0. So the roll does not pull at all.
       TWFlogger::Printf(AutomatLog(), "ERROR Unwind TORQUE VALUE negative : %d", wanted);
     }
   }
@@ -342,6 +359,7 @@ void VXK_UnwinderTask::VXK_CheckUnwinderDirection() {
   if (belt_.IsJogging() || JobIsPrinting() || !freeRunTimer_.Tick(sampleMs)) return;
 
   const std::int32_t position = drive_->position, before = std::exchange(freeRunMark_, position);
+  // 0 means that no position was noted before, so there is nothing to compare with.
   if (before == 0) return;
   if (Distance(drive_.Words(), before, position) / roll_.countsPerRevolution <= freeRun) {
     freeRunSeconds_ = 0;

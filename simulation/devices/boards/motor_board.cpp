@@ -22,7 +22,7 @@ constexpr std::uint16_t reset_error = 1 << 7;
 constexpr std::uint16_t abort_motion = 1 << 8;
 constexpr std::uint16_t request_encoder = 1 << 9;
 constexpr std::uint16_t set_encoder = 1 << 10;
-constexpr std::uint16_t reverse = 1 << 15;  // this one is in the speed word
+constexpr std::uint16_t reverse = 1 << 15;  // a bit of the speed word, not of the command word
 
 // Bits of the status word.
 constexpr std::uint32_t executing = 1 << 0;
@@ -30,7 +30,8 @@ constexpr std::uint32_t has_error = 1 << 2;
 constexpr std::uint32_t encoder_sent = 1 << 3;
 constexpr std::uint32_t reference_done = 1 << 12;
 
-// Bits of the inputs. The last of them takes the place of `old_ready_input` in newer firmware.
+// Bits of the inputs. An IOB183 with old firmware has "Ready" at `old_ready_input`, and any other board has
+// it at `ready_input`.
 constexpr std::uint32_t old_ready_input = 1 << 16;
 constexpr std::uint32_t home_input = 1 << 17;
 constexpr std::uint32_t high_limit_input = 1 << 18;
@@ -54,6 +55,8 @@ constexpr std::uint8_t highest_count = 18;
 constexpr std::uint8_t last_parameter = 42;
 constexpr std::uint16_t limits_active = 1 << 7;  // a bit of the configuration
 
+// The objects of both kinds of boards, and those that only one kind has. A row has an index, the first and
+// the last sub-index, the size of each object in bytes, and its first value, which is 0 when it is left out.
 constexpr Board::Objects common_objects[] = {
     {axis, configuration, configuration, 2, 0x2800},
     {axis, positioning_speed, positioning_speed, 2, 1000},
@@ -71,9 +74,11 @@ constexpr Board::Objects iob196_objects[] = {
     {axis, 40, 40, 1},  // whether the home switch is inverted
 };
 
-/// For how long "Execute" is on at least.
+/// The least time for which the status bit "Execute" is on after a motion has begun, unless an error ends the
+/// motion.
 constexpr std::int64_t shortest_motion = 100 * plat::ticks_per_ms;
-/// How long a jog runs out when its speed and the deceleration are the same number, such as 1500.
+/// How long the motor goes on turning after "Stop Jog" when the speed of the jog and the deceleration are the
+/// same number, such as 1500.
 constexpr double braking_seconds = 0.5;
 /// How often the board sends the encoder while the motor runs. The master takes only one status message from
 /// its queue in each of its cycles, so the messages have to come more rarely than the cycles.
@@ -96,6 +101,7 @@ MotorBoard::MotorBoard(int id, Kind kind)
       looks_(pace().look),
       reports_(pace().tell),
       now_(plat::ticks()) {
+  // A dictionary may write all parameters of the axis.
   accept_dictionary({axis, axis, last_parameter});
   define_objects(common_objects);
   if (kind == Kind::iob183) {
@@ -103,15 +109,19 @@ MotorBoard::MotorBoard(int id, Kind kind)
   } else {
     define_objects(iob196_objects);
   }
+  // Like the real board, this one sends a third process data object. Its content always stays 0 here.
   for (const int number : {1, 2, 3}) add_inputs(number);
   for (const int number : {1, 2}) add_outputs(number);
+  // Process data 1 bring the master's commands, and process data 2 the digital outputs. A message with
+  // commands is only kept here. The board obeys it when it next looks at its commands, so of several messages
+  // between two looks only the last counts.
   on_outputs(1, [this](std::uint64_t message) {
     const std::scoped_lock lock(state_mutex_);
     message_ = message;
   });
 }
 
-// What tests and the simulated machine see of the board, and do to it.
+// What tests and the simulated machine see of the board, and do to the board.
 
 void MotorBoard::set_way(const Way& way) {
   const std::scoped_lock lock(state_mutex_);
@@ -198,10 +208,11 @@ void MotorBoard::hang(Hang hang) {
   hang_ = hang;
 }
 
-// The board's own life.
+// What the board does by itself.
 
 void MotorBoard::work() {
-  // This may call on_master_lost(), which takes the lock itself.
+  // Board::work() may call on_master_lost(), which locks `state_mutex_`. So this function calls Board::work()
+  // before it takes the lock itself.
   Board::work();
   const std::scoped_lock lock(state_mutex_);
   const std::int64_t before = std::exchange(now_, plat::ticks());
@@ -210,7 +221,7 @@ void MotorBoard::work() {
 
   const Order order = looks_.is_due() ? take_order() : Order();
   // Only an error that the master has seen can be reset. Otherwise a "Reset Error" that is still on for the
-  // last error would hide the next one.
+  // last error would hide the next one. With Hang::reset_error a test makes the board ignore this command.
   if ((commands_ & reset_error) != 0 && error_shown_ && hang_ != Hang::reset_error) {
     error_ = 0;
     wrong_parameter_ = 0;
@@ -227,6 +238,8 @@ void MotorBoard::reset() {
   referenced_ = false;
   // The encoder begins to count from 0 wherever the motor is.
   zero_ = place_;
+  // The master's commands are not cleared here but in on_master_lost(). work() calls that function because a
+  // board that boots is no longer operational.
 }
 
 void MotorBoard::on_master_lost() {
@@ -239,6 +252,8 @@ void MotorBoard::on_master_lost() {
 MotorBoard::Order MotorBoard::take_order() {
   const std::optional<std::uint64_t> message = std::exchange(message_, std::nullopt);
   if (!message) return {};
+  // A message has the command word in its lowest 16 bits, then the speed word, and the target in its
+  // upper 32.
   const std::uint16_t earlier = std::exchange(commands_, static_cast<std::uint16_t>(*message));
   return {.new_commands = static_cast<std::uint16_t>(commands_ & ~earlier),
           .speed_word = static_cast<std::uint16_t>(*message >> 16),
@@ -247,11 +262,14 @@ MotorBoard::Order MotorBoard::take_order() {
 
 void MotorBoard::obey(const Order& order) {
   const auto is_new = [&](std::uint16_t command) { return (order.new_commands & command) != 0; };
+  // `hang_` is a fault that a test has chosen. It can make the board ignore an order.
   if (is_new(set_encoder) && kind_ == Kind::iob196 && hang_ != Hang::set_encoder) {
+    // From now on the encoder reads `target` at the motor's present place.
     zero_ = place_ - order.target;
-    setting_encoder_ = true;
+    setting_encoder_ = true;  // the status shows "Execute" until the command goes off
   }
-  const bool cannot_begin = error_ != 0 || hang_ == Hang::begin || braking_ != 0;
+  const bool runs_out = braking_ != 0;  // a jog that "Stop Jog" has ended still slows down
+  const bool cannot_begin = error_ != 0 || hang_ == Hang::begin || runs_out;
   if (cannot_begin) return;
 
   const int speed = order.speed_word & ~reverse;
@@ -264,7 +282,9 @@ void MotorBoard::obey(const Order& order) {
     // reading.
     const double target = zero_ + (is_new(move_absolute) ? 0 : count()) + order.target;
     begin(Motion::move, target, speed);
-    // A target beyond the software limits ends the move again before the motor has turned.
+    // begin() does not look at the software limits. So a target beyond them ends the move here, before the
+    // motor has turned. The board also shows this error when begin() has already refused the move with
+    // another one.
     if (target > software_limit(/*forward=*/true) + half_count) stop_with(target_above_limit);
     if (target < software_limit(/*forward=*/false) - half_count) stop_with(target_below_limit);
   } else if (is_new(start_jog)) {
@@ -279,22 +299,27 @@ void MotorBoard::begin(Motion motion, double target, int speed) {
   motion_ = motion;
   target_ = target;
   rate_ = way_.counts_per_second * speed / 1000;
+  // "Execute" stays on for this time even if the motion ends earlier, unless it ends with an error.
   executes_until_ = now_ + shortest_motion;
 }
 
 void MotorBoard::supervise() {
+  // Once "Set encoder" is carried out, the status shows "Execute" until the master switches this command off.
   if ((commands_ & set_encoder) == 0) setting_encoder_ = false;
   if (motion_ == Motion::none) return;
   if ((flags_ >> static_cast<int>(Flag::emergency) & 1) != 0) {
+    // This flag of the status says that the motor has no power.
     stop_with(emergency_input);
   } else if (!ready_) {
     stop_with(not_ready);
   } else if ((commands_ & (run_motor | abort_motion)) != run_motor) {
+    // The master has switched "Run" off or "Abort op" on, which is no error.
     end_motion();
   } else if (motion_ == Motion::jog && (commands_ & stop_jog) != 0 && braking_ == 0) {
+    // `ramp` is the speed from which the motor stops within `braking_seconds`. It is in the master's unit, in
+    // which 1000 stands for Way::counts_per_second. It is at least 1, because with 0 the jog would never end.
     const int ramp = std::max<int>(get<std::uint16_t>(axis, deceleration), 1);
-    // begin() turns a speed into counts per second in the same way. So a jog whose speed is the number `ramp`
-    // stands after `braking_seconds`.
+    // `braking_` is in counts per second squared.
     braking_ = way_.counts_per_second * ramp / 1000 / braking_seconds;
   }
 }
@@ -302,7 +327,7 @@ void MotorBoard::supervise() {
 double MotorBoard::travel(double seconds) {
   const double before = rate_;
   rate_ = std::max(rate_ - braking_ * seconds, 0.0);
-  // While a jog runs out, its average speed counts.
+  // The speed falls while a jog runs out, so the way follows from the average speed.
   return jammed_ ? 0 : (before + rate_) / 2 * seconds;
 }
 
@@ -325,10 +350,12 @@ void MotorBoard::move(double seconds) {
     }
   }
   place_ = next;
+  // Only a jog that "Stop Jog" has ended loses its speed: see travel(). A motion whose speed is 0 from the
+  // beginning also ends here.
   const bool has_run_out = rate_ == 0;
   if (has_run_out) return end_motion();
   if (place_ != target_) return;
-  // The motor has arrived. Only a homing also sets the reference.
+  // The motor has arrived at its target. After a homing the encoder also begins to count from 0 here.
   if (std::exchange(motion_, Motion::none) != Motion::homing) return;
   zero_ = place_;
   referenced_ = true;
@@ -347,7 +374,7 @@ MotorBoard::Barrier MotorBoard::barrier(bool forward) const {
   // A limit input that is on stops the motor at once.
   if ((wires_ & (forward ? high_limit_input : low_limit_input)) != 0) return {place_, switch_error};
   // A move was checked against the software limits when it began, but a jog has no target that could be
-  // checked.
+  // checked. So a jog stops one count past the software limit, unless the limit switch comes first.
   if (motion_ == Motion::jog) {
     const double beyond = software_limit(forward) + (forward ? 1 : -1);
     if (forward && beyond < way_.to) return {beyond, jog_above_limit};
@@ -357,8 +384,8 @@ MotorBoard::Barrier MotorBoard::barrier(bool forward) const {
 }
 
 double MotorBoard::software_limit(bool forward) const {
-  const bool counts = referenced_ && (get<std::uint16_t>(axis, configuration) & limits_active) != 0;
-  if (!counts) return forward ? endless : -endless;
+  const bool applies = referenced_ && (get<std::uint16_t>(axis, configuration) & limits_active) != 0;
+  if (!applies) return forward ? endless : -endless;
   return zero_ + get<std::int32_t>(axis, forward ? highest_count : lowest_count);
 }
 
@@ -371,19 +398,22 @@ std::int32_t MotorBoard::count() const {
 }
 
 void MotorBoard::tell_status() {
+  // The status word that the master has had so far.
   const auto shown = static_cast<std::uint32_t>(read_input(status_field));
-  // With Hang::end, an "Execute" that the master has seen stays on.
+  // Hang::end is a fault that a test can choose: an "Execute" that the master has seen stays on.
   const bool hangs = hang_ == Hang::end && (shown & executing) != 0 && error_ == 0;
   std::uint32_t status = flags_ | std::uint32_t{error_} << 16 | std::uint32_t{wrong_parameter_} << 24;
   set_bits(status, executing, motion_ != Motion::none || now_ < executes_until_ || setting_encoder_ || hangs);
   set_bits(status, has_error, error_ != 0);
+  // The board always sends what the encoder reads. This bit only confirms that the master has asked for it.
   set_bits(status, encoder_sent, (commands_ & request_encoder) != 0);
   set_bits(status, reference_done, referenced_);
 
   const Report& report = reports_.show({status, count()});
   error_shown_ = error_ != 0 && (report.status & has_error) != 0;
-  // Each change of these fields sends a message. So while the motor runs and its status stays the same, the
-  // encoder has to wait until it is due.
+  // The board sends a message whenever one of the two fields below has changed. But the master cannot take a
+  // message for each count of the encoder (see `encoder_period`). So while the motor runs and its status
+  // stays the same, the fields are written only once in each `encoder_period`.
   if (report.status == shown && motion_ != Motion::none && now_ < encoder_due_) return;
   write_input(encoder_field, report.encoder);
   write_input(status_field, report.status);
@@ -392,18 +422,22 @@ void MotorBoard::tell_status() {
 
 void MotorBoard::tell_inputs() {
   std::uint32_t inputs = wires_;
+  // The home switch of a rotating axis comes again in each turn. So the motor's distance from the nearest
+  // home counts.
   const double from_home = place_ - nearest_home();
   if (way_.home_from <= from_home && from_home < way_.home_to) inputs |= home_input;
 
-  bool is_old = false;
+  bool has_old_firmware = false;
   // Only an IOB183 shows its limit switches, and only its old firmware has "Ready" in another place.
   if (kind_ == Kind::iob183) {
     if (place_ >= way_.to) inputs |= high_limit_input;
     if (place_ <= way_.from) inputs |= low_limit_input;
+    // Firmware before version 104 is old. The machine's program also takes version 9999 for old, and looks
+    // for "Ready" at `old_ready_input` then.
     const int firmware = version();
-    is_old = firmware < 104 || firmware == 9999;
+    has_old_firmware = firmware < 104 || firmware == 9999;
   }
-  set_bits(inputs, is_old ? old_ready_input : ready_input, ready_);
+  set_bits(inputs, has_old_firmware ? old_ready_input : ready_input, ready_);
   write_input(inputs_field, inputs);
 }
 

@@ -20,6 +20,7 @@ PlainNode::PlainNode(int id, const Table& table)
   if (!table.hardware.empty()) set_hardware(table.hardware);
   define_objects(table.objects);
   for (const Range& range : table.dictionary) accept_dictionary(range);
+  // The inputs and outputs lie in the process data with these numbers.
   for (const int number : table.sent) add_inputs(number);
   for (const int number : table.received) add_outputs(number);
   if (table.add_hooks) table.add_hooks(*this);
@@ -28,11 +29,11 @@ PlainNode::PlainNode(int id, const Table& table)
 PlainNode::Fields PlainNode::fields_of(const std::vector<Signal>& signals) {
   Fields fields;
   for (const Signal& signal : signals) {
-    const std::size_t place = signal.name.find("{}");
+    const std::size_t placeholder = signal.name.find("{}");
     Field field = signal.field;
     for (int number = 1; number <= signal.count; ++number, field.first_bit += field.bits) {
       std::string name = signal.name;
-      if (place != std::string::npos) name.replace(place, 2, std::to_string(number));
+      if (placeholder != std::string::npos) name.replace(placeholder, 2, std::to_string(number));
       fields.emplace(std::move(name), field);
     }
   }

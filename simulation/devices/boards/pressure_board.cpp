@@ -4,7 +4,8 @@ namespace sim {
 
 namespace {
 
-// The two banks of the EEPROM. Sub-indexes 1 to 10 are the slots, and `bank_command` takes the commands.
+// The objects of the EEPROM's two banks. Sub-indexes 1 to 10 are the slots, and the master writes its
+// commands to the sub-index `bank_command`.
 constexpr std::uint16_t first_bank = 0x2075;
 constexpr std::uint16_t second_bank = 0x2076;
 constexpr std::uint16_t eeprom_status = 0x207f;
@@ -15,6 +16,8 @@ enum : std::uint8_t { load = 1, burn = 2 };
 constexpr std::uint32_t erased = 0xffff'ffff;
 constexpr int first_version_with_eeprom = 107;
 
+// A row has an index, the first and the last sub-index, and the size of each object in bytes. Its first value
+// and the master's access may follow.
 constexpr Board::Objects objects[] = {
     {0x2011, 16, 17, 2},  // thresholds of the analog inputs 1 and 2
     {0x2011, 33, 35, 2},  // thresholds of the analog inputs 3 to 5
@@ -31,11 +34,13 @@ constexpr Board::Objects objects[] = {
 }  // namespace
 
 PressureBoard::PressureBoard(int id) : Board(id, "IO184") {
-  set_hardware("02");
+  set_hardware("02");  // the hardware with the high-precision pressure sensor
   define_objects(objects);
+  // The board sends process data 1 to 3, and receives process data 1 and 2.
   for (const int number : {1, 2, 3}) add_inputs(number);
   for (const int number : {1, 2}) add_outputs(number);
   for (int bank = 0; bank < banks; ++bank) {
+    // This also makes the slots' objects, which the table `objects` lacks.
     for (int slot = 1; slot <= slots; ++slot) set_eeprom(bank, slot, erased);
     on_write(object_of(bank), bank_command, [this, bank](Bytes& value) { return obey(bank, value.front()); });
   }
@@ -76,9 +81,9 @@ void PressureBoard::set_eeprom(int bank, int slot, std::uint32_t value) {
   set(object_of(bank), static_cast<std::uint8_t>(slot), value);
 }
 
-void PressureBoard::set_calibration(std::uint32_t first, std::uint32_t second) {
+void PressureBoard::set_calibration(std::uint32_t raw, std::uint32_t mbar) {
   int slot = 0;
-  for (const std::uint32_t value : {first, ~first, second, ~second}) set_eeprom(0, ++slot, value);
+  for (const std::uint32_t value : {raw, ~raw, mbar, ~mbar}) set_eeprom(0, ++slot, value);
 }
 
 void PressureBoard::set_eeprom_status(std::uint8_t status) {
@@ -103,6 +108,7 @@ Abort PressureBoard::admit(const Transfer& transfer) {
   const Abort verdict = Board::admit(transfer);
   const bool is_eeprom =
       transfer.index == first_bank || transfer.index == second_bank || transfer.index == eeprom_status;
+  // Older firmware has none of the EEPROM's objects. In any other case the verdict of Board::admit() holds.
   return is_eeprom && version() < first_version_with_eeprom ? Abort::no_object : verdict;
 }
 

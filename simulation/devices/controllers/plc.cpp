@@ -19,9 +19,9 @@ constexpr int modbus_port = 502;
 // Where the parts of a Modbus frame begin. The parts are: transaction (2 bytes), protocol (2), length of the
 // rest (2), unit (1), function (1), data. The rest begins with the unit.
 constexpr std::size_t protocol_at = 2, length_at = 4, unit_at = 6, function_at = 7;
-constexpr std::size_t longest_rest = 254;
+constexpr std::size_t shortest_rest = 2, longest_rest = 254;  // in bytes
 
-/// When the first output was not written for this long, the dryer or roll behind the PLC stands.
+/// When no master has written the first output for this long, all outputs of the PLC count as 0.
 constexpr std::int64_t longest_silence = 3 * plat::ticks_per_second;
 
 enum Function : std::uint8_t { read_registers = 3, write_register = 6, write_registers = 16 };
@@ -88,7 +88,7 @@ void Plc::power_off() {
     close(std::exchange(listener_, nullptr));
     close(std::exchange(connection_, nullptr));
   }
-  // A stalled thread would not notice that the PLC is off.
+  // These two lines end a stall and the wait for the next scan, so that the PLC's thread ends soon.
   stalled_ = false;
   is_off_.set();
   if (thread_.joinable()) thread_.join();
@@ -138,7 +138,8 @@ void Plc::serve_port(plat::TcpListener& listener) {
   while (const std::shared_ptr connection = listener.accept()) {
     {
       const std::scoped_lock lock(mutex_);
-      // The listener has gone when power_off() came just after this connection.
+      // When power_off() came just after this connection, it has taken the listener away, and nobody may be
+      // served any more.
       if (!listener_) return;
       connection_ = connection;
     }
@@ -149,17 +150,23 @@ void Plc::serve_port(plat::TcpListener& listener) {
 }
 
 void Plc::serve(plat::TcpSocket& connection) {
+  // Each turn first receives only the bytes before `unit_at`, because they tell how long the rest of the
+  // frame is.
   for (Bytes request(unit_at); receive_all(connection, request); request.resize(unit_at)) {
-    // When the head makes no sense, the beginning of the next frame cannot be found. So the connection ends.
+    // When these bytes make no sense, the beginning of the next frame cannot be found. So the connection
+    // ends.
     const std::size_t rest = word_at(request, length_at);
-    if (word_at(request, protocol_at) != 0 || rest < 2 || rest > longest_rest) return;
+    if (word_at(request, protocol_at) != 0 || rest < shortest_rest || rest > longest_rest) return;
     request.resize(unit_at + rest);
     if (!receive_all(connection, std::span(request).subspan(unit_at))) return;
+    // While a test stalls the PLC, the request gets no answer.
     while (stalled_) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     await_scan();
     // power_off() may have closed the connection during the waits above.
     if (!connection.is_open()) return;
 
+    // The answer repeats transaction, protocol and unit of the request. Its length counts the unit and
+    // `result`.
     const Bytes result = execute(std::span(request).subspan(function_at));
     Bytes answer(request.begin(), request.begin() + length_at);
     append_word(answer, 1 + result.size());
@@ -167,6 +174,7 @@ void Plc::serve(plat::TcpSocket& connection) {
     answer.insert(answer.end(), result.begin(), result.end());
 
     {
+      // A test may look at the request here, and change or empty the answer.
       const std::scoped_lock lock(hook_mutex_);
       if (hook_) hook_(request, answer);
     }
@@ -189,6 +197,7 @@ Bytes Plc::execute(std::span<const std::uint8_t> request) {
     return Bytes{static_cast<std::uint8_t>(function | 0x80), code};
   };
 
+  // A test can make the PLC refuse every request, see fail().
   if (const std::uint8_t code = exception_; code != 0) return refusal(code);
   if (function != read_registers && function != write_register && function != write_registers) {
     return refusal(illegal_function);
@@ -210,6 +219,7 @@ Bytes Plc::execute(std::span<const std::uint8_t> request) {
   }
   const auto values = request.subspan(function == write_register ? count_at : head + 1);
   for (int i = 0; i < count; ++i) registers_[first + i] = word_at(values, 2 * i);
+  // By writing the first output, the master shows that it lives.
   if (first <= first_output && first_output < first + count) heard_at_ = plat::ticks();
   // The answer to a write repeats the beginning of the request.
   return {request.begin(), request.begin() + head};

@@ -68,24 +68,32 @@ void Inverter::ignore(Demand demand, bool ignored) {
 }
 
 void Inverter::take_control_word() {
+  // A fault is reset only when the master switches the reset bit on, and not for as long as the bit stays on.
   const bool was_set = has_bit(std::exchange(condition_.control, last_order_), reset_bit_);
   const bool resets = has_bit(last_order_, reset_bit_) && !was_set;
   if (resets && condition_.fault && !has_bit(ignored_, static_cast<int>(Demand::fault_reset))) {
     condition_.fault = false;
-    raise({});
+    raise({});  // an empty emergency tells that the error is over
   }
 }
 
+/// Lets the inverter follow the time that has passed since the last call: turns the motor, and shows the new
+/// state. A slow inverter also obeys its control word here. Called about once a millisecond by Node::run().
 void Inverter::work() {
   const std::scoped_lock lock(state_mutex_);
+  // The master is lost when the node is not operational, or its cable has been pulled for too long.
   const bool has_master = keeps_orders();
-  const bool has_lost_master = std::exchange(had_master_, has_master) && !has_master;
-  if (has_lost_master) condition_.control = last_order_ = 0;
+  const bool loses_master = std::exchange(had_master_, has_master) && !has_master;
+  // An inverter that loses its master drops the control word, which stops the motor. A control word that the
+  // master sends after that counts again.
+  if (loses_master) condition_.control = last_order_ = 0;
   if (is_slow_ && looks_.is_due()) take_control_word();
 
   // From here on speeds are in revolutions per second.
   double wanted = condition_.fault || condition_.supply_cut ? 0 : wanted_rpm(condition_) / 60;
+  // A test can make a turning motor keep its speed, whatever speed is wanted.
   if (has_bit(ignored_, static_cast<int>(Demand::slow_down)) && motor_.speed != 0) wanted = motor_.speed;
+  // There is one step for each millisecond since the last call of work().
   for (int steps = steps_.take(); steps > 0; --steps) motor_.run_at(wanted, ramps);
   tell(condition_, motor_.speed * 60);
 }

@@ -8,7 +8,7 @@ namespace sim {
 
 namespace {
 
-// Where these values lie in the status.
+// The bytes at which these values begin in the unit's object "status".
 constexpr std::size_t kind_offset = 23;
 constexpr std::size_t error_offset = 24;
 constexpr std::size_t version_offset = 26;
@@ -44,9 +44,9 @@ void InkUnit::set_carriage_tank(int ink, bool low, bool full) {
   inks_.at(place_of(ink)).full = full;
 }
 
-void InkUnit::set_pressure(int ink, std::int8_t raw) {
+void InkUnit::set_pressure(int ink, std::int8_t mbar) {
   const std::scoped_lock lock(state_mutex_);
-  inks_.at(place_of(ink)).pressure = raw;
+  inks_.at(place_of(ink)).pressure = mbar;
 }
 
 void InkUnit::set_climate(std::uint8_t temperature, std::uint8_t humidity) {
@@ -84,20 +84,24 @@ int InkUnit::meniscus_set_point(int ink) const {
 
 LegacyUnit::Image InkUnit::live(int steps, std::uint64_t /*risen*/) {
   Image image{};
-  int k = 0;  // ink 1 has 0
+  int k = 0;  // the number of the ink, which here counts from 0
   for (Ink& ink : inks_) {
+    // The unit pumps an ink while its carriage tank is low, and for a while after that. A full tank, or a
+    // master that does not allow the loading, ends the pumping at once.
     ink.steps_to_pump = ink.low ? after_run_steps : std::max(ink.steps_to_pump - steps, 0);
     if (ink.full || !is_commanded(static_cast<int>(InkOutput::loading_allowed) - k)) ink.steps_to_pump = 0;
 
     // The bits for pumping count up by two from ink to ink, and all others count down by one.
     image[0] |= bit_if(2 * k, ink.steps_to_pump > 0) | bit_if(main_tank_bit - k, ink.main_tank_filled) |
                 bit_if(low_bit - k, ink.low) | bit_if(full_bit - k, ink.full);
-    // Each further ink moves the bytes up by one. So ink 1 ends up in the highest byte.
+    // Process data 2 have a byte with the pressure of each ink. Each further ink moves the bytes before it up
+    // by one, so ink 1 ends up in the highest byte.
     image[1] = image[1] << 8 | static_cast<std::uint8_t>(ink.pressure);
     ++k;
   }
   if (is_commanded(static_cast<int>(Output::reset_encoder))) encoder_zero_ = encoder_;
   image[2] = temperature_ | std::uint64_t{humidity_} << 8 | std::uint64_t{encoder_ - encoder_zero_} << 32;
+  // Process data 4 keep the last error after its reset, but the object "status" then shows 0.
   image[3] = last_error_;
   put_status(error_offset, 2, error_flag_ ? last_error_ : 0);
   return image;

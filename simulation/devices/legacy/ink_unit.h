@@ -8,36 +8,38 @@
 
 namespace sim {
 
-/// The simulated ink unit of the legacy machines. The base LegacyUnit tells of its version and how tests make
-/// it fail. Inks are numbered from 1 to 8. At first all main tanks are filled, and every other input is 0.
-/// Any thread may call.
+/// The simulated ink unit of the legacy machines. The base LegacyUnit has the functions that set the unit's
+/// version and make it fail. Inks are numbered from 1 to 8. At first all main tanks are filled, and every
+/// other input is 0. Any thread may call.
 ///
 /// The unit pumps by itself. An ink is pumped while its carriage tank is low, and for 1 s after that, if the
 /// master allows to load this ink. A full tank ends the pumping.
 ///
-/// Command bit 87 allows the loading of ink 1, and status bit 0 shows that ink 1 is pumped. The master's
-/// monitors name these bits the other way round, with ink 8 in the place of ink 1.
+/// The master's monitors number the inks of some bits the other way round. These are the command bits
+/// `loading_allowed` and `capping_pump`, and the status bits that show which ink is pumped. So status bit 0
+/// belongs to ink 1, but the monitors call it "Ink 8 loading".
 class InkUnit : public LegacyUnit {
  public:
   explicit InkUnit(int id);
 
-  /// Sets the code by which the unit's status tells the kind of its hardware. 0 at first.
+  /// Sets the code for the unit's kind of hardware, which the object "status" holds. At first it is 0.
   void set_kind(std::uint8_t code);
 
   /// Sets whether the main tank is filled. The status bit "MainTank n low" is 1 for a filled tank, against
   /// its name.
   void set_main_tank(int ink, bool filled);
-  /// Sets the status bits "2ndTank n low" and "2ndTank n max".
+  /// Sets what the two level sensors of the ink's carriage tank tell. The status bits "2ndTank n low" and
+  /// "2ndTank n max" show it.
   void set_carriage_tank(int ink, bool low, bool full);
-  /// Sets the pressure in mbar that the status byte "Neg. Press. n" shows. A vacuum is above 0.
-  void set_pressure(int ink, std::int8_t raw);
-  /// Sets the raw values of the two sensors.
+  /// Sets the pressure that the status byte "Neg. Press. n" shows. A vacuum is a positive number.
+  void set_pressure(int ink, std::int8_t mbar);
+  /// Sets the raw values of the sensors for temperature and humidity. 255 stands for 110 °C and for 110 %.
   void set_climate(std::uint8_t temperature, std::uint8_t humidity);
-  /// Sets the position of the encoder. The master sees how far that is from the position at the last "Reset
-  /// encoder".
+  /// Sets the position of the unit's own encoder, which measures where the carriage is. The master gets the
+  /// distance from the position that the encoder had at the last command "Reset encoder".
   void set_encoder(std::int32_t counts);
 
-  /// The command bits of the unit, by their numbers.
+  /// The command bits that concern no single ink, by their numbers.
   enum class Output {
     reset_encoder = 12,
     left_uv_lamp = 13,
@@ -49,23 +51,26 @@ class InkUnit : public LegacyUnit {
     recirculation = 79,
   };
   /// The command bits that each ink has. The number is that of ink 1, and the other inks count down from it.
+  /// The names in quotes are those that the master's monitors show.
   enum class InkOutput {
-    pressure_valve = 7,  ///< "Vp"
-    main_tank_pressure = 24,
-    vent_valve = 39,    ///< "Vd"
-    vacuum_valve = 47,  ///< "Vn"
-    valve_a = 55,       ///< "Vi"
-    valve_b = 63,       ///< "Vr"
-    loading_allowed = 87,
-    capping_pump = 95,
+    pressure_valve = 7,      ///< "Vp": puts compressed air on the ink in the carriage tank
+    main_tank_present = 24,  ///< "MainTank n pres": the master says that the main tank is present
+    vent_valve = 39,         ///< "Vd": opens the carriage tank to the outer air
+    vacuum_valve = 47,       ///< "Vn": puts the carriage tank under vacuum
+    valve_a = 55,            ///< "Vi": lets ink into the heads
+    valve_b = 63,            ///< "Vr": lets ink out of the heads
+    loading_allowed = 87,    ///< the unit may pump this ink into its carriage tank
+    capping_pump = 95,       ///< sucks this ink out of the capping
   };
   [[nodiscard]] bool output(Output output) const;
   [[nodiscard]] bool output(InkOutput output, int ink) const;
   /// Returns true while the unit pumps this ink into its carriage tank.
   [[nodiscard]] bool is_pumping(int ink) const;
 
-  /// Returns a number of the parameter block that the master has written last. 0 as long as there is none.
+  /// Returns the number that `size` bytes hold, from byte `offset` on, in the parameter block that the master
+  /// has written last. Returns 0 as long as no block has come.
   [[nodiscard]] std::int32_t parameter(std::size_t offset, std::size_t size) const;
+  /// Returns the vacuum in mbar that the master wants above this ink.
   [[nodiscard]] int meniscus_set_point(int ink) const;
 
  private:
@@ -79,6 +84,8 @@ class InkUnit : public LegacyUnit {
     int steps_to_pump = 0;  ///< the milliseconds for which the unit still pumps
   };
 
+  /// Works out which inks the unit pumps after `steps` more milliseconds. Returns the process data that the
+  /// unit sends now: its status bits, the pressures of the inks, the other sensors, and the last error.
   [[nodiscard]] Image live(int steps, std::uint64_t risen) override;
   void take_block(const Block& block) override { block_ = block; }
 

@@ -20,7 +20,8 @@ struct Handshake {
   int home, absolute, relative, forward, reverse;
   /// Status bits.
   int homing, moving, jogging, referenced, home_switch, min_switch, max_switch;
-  /// Error codes. The codes of the errors that X, Y and Z all have are `first_error` and a number.
+  /// Error codes. `not_homed` and `cover_open` are whole codes. To `first_error` the unit adds the
+  /// number of an error that several axes have, such as `at_min_switch`.
   int first_error, not_homed, cover_open;
 };
 // clang-format off
@@ -54,7 +55,7 @@ enum CommandBit {
   x_backwards = 6,  ///< a move of X takes `x_backward_speed`
   y_jog_slower = 17,
   y_jog_faster = 18,
-  encoder_request = 23,  ///< has the unit read its encoders
+  encoder_request = 23,  ///< makes the unit read its encoders
   wiper_to_down = 37,
   wiper_to_end = 38,
   wiper_to_home = 39,
@@ -73,7 +74,8 @@ enum StatusBit {
   s_jogging = 63,
 };
 
-/// Where the values lie in parameter block 1.
+/// The bytes at which these values begin in parameter block 1. Places and distances have 4 bytes, and speeds
+/// have 2.
 enum Field : std::size_t {
   z_target = 16,
   y_anticipation = 20,
@@ -88,14 +90,14 @@ enum Field : std::size_t {
   x_leave_speed = 66,
   x_backward_speed = 68,
 };
-// Where these values lie in the status.
+// The bytes at which these values begin in the unit's object "status".
 constexpr std::size_t x_speed_offset = 4;
 constexpr std::size_t version_offset = 18;
 
 // Error codes.
 constexpr int emergency_pressed = 30;
 constexpr int fold_under_carriage = 38;
-// The errors that X, Y and Z all have. The `first_error` of the axis is added to them.
+// The errors that several axes have. The `first_error` of the axis is added to them.
 constexpr int at_min_switch = 1;
 constexpr int at_max_switch = 2;
 constexpr int parameters_not_set = 7;
@@ -136,7 +138,7 @@ MotionUnit::MotionUnit(int id) : LegacyUnit(id, version_offset) {
     set_input(input, true);
 }
 
-// What the plant and the tests do to the unit, and what they see of it.
+// These functions are for the plant and the tests.
 
 void MotionUnit::set_way(Axis axis, const Way& way) {
   const std::scoped_lock lock(state_mutex_);
@@ -175,7 +177,7 @@ void MotionUnit::let_wiper_end_down(bool ends_down) {
 
 void MotionUnit::set_input(Input input, bool on) {
   const std::scoped_lock lock(state_mutex_);
-  // An emergency stops the unit at once, even if nothing moves.
+  // The beginning of an emergency stops the unit with an error at once, even if nothing moves.
   if (input == Input::emergency && on && !is_on(input)) stop_with(emergency_pressed);
   set_bit(inputs_, static_cast<int>(input), on);
 }
@@ -230,7 +232,7 @@ bool MotionUnit::is_on(Input input) const {
   return has_bit(inputs_, static_cast<int>(input));
 }
 
-// What the master wants.
+// These functions carry out what the master has sent.
 
 void MotionUnit::take_block(const Block& block) {
   // The last byte of a block tells which one it is: 0 stands for block 1.
@@ -245,7 +247,6 @@ double MotionUnit::speed_at(std::size_t offset) const {
   return field(*blocks_[0], offset, 2) * speed_level;
 }
 
-/// Begins what the master has ordered since the last call, and ends a jog that is no longer held.
 void MotionUnit::obey(Axis axis, std::uint64_t risen) {
   const Handshake& bits = handshake_of(axis);
   const bool is_held = has(commands(1), bits.forward) || has(commands(1), bits.reverse);
@@ -254,6 +255,7 @@ void MotionUnit::obey(Axis axis, std::uint64_t risen) {
   const bool jogs = has(risen, bits.forward) || has(risen, bits.reverse);
 
   if ((homes || moves || jogs) && may_start()) {
+    // Without parameter block 1 the unit begins no motion of these axes.
     if (!blocks_[0]) return stop_with(bits.first_error + parameters_not_set);
     if (homes) start_homing(axis);
     if (moves) start_move(axis, has(risen, bits.relative));
@@ -263,19 +265,25 @@ void MotionUnit::obey(Axis axis, std::uint64_t risen) {
 }
 
 void MotionUnit::start_homing(Axis axis) {
+  // Only Z and X come here, because the belt, Y, has no homing.
   if (axis == Axis::z) return at(axis).home(z_speed, z_speed);
   // Where the master has given no speed, the usual speed holds.
-  const auto given = [this](Field offset) {
+  const auto speed_or_usual = [this](Field offset) {
     return speed_at(offset) == 0 ? usual_homing_speed : speed_at(offset);
   };
-  at(axis).home(given(x_search_speed), given(x_leave_speed));
+  at(axis).home(speed_or_usual(x_search_speed), speed_or_usual(x_leave_speed));
 }
 
 void MotionUnit::start_move(Axis axis, bool relative) {
   const Handshake& bits = handshake_of(axis);
+  // X and Z have to be homed before a move. The belt, Y, has no homing, and so no error for that.
   if (bits.not_homed != none && !at(axis).is_referenced()) return stop_with(bits.not_homed);
-  if (axis == Axis::z) return at(axis).move(field(*blocks_[0], z_target, 4), relative, z_speed, 0);
+  // The target of Z comes in parameter block 1, and not in the process data.
+  if (axis == Axis::z) {
+    return at(axis).move(field(*blocks_[0], z_target, 4), relative, z_speed, /*anticipation=*/0);
+  }
 
+  // X has a speed for each direction, and the command bit `x_backwards` tells which speed to take.
   const bool is_x = axis == Axis::x;
   const double speed =
       speed_at(is_x ? (is_commanded(x_backwards) ? x_backward_speed : x_forward_speed) : y_speed);
@@ -289,7 +297,8 @@ void MotionUnit::start_jog(Axis axis, bool forward) {
   const double speed = axis == Axis::z ? z_speed : speed_at(axis == Axis::x ? x_jog_speed : y_jog_speed);
   const std::int32_t min = field(*blocks_[0], x_min, 4);
   const std::int32_t max = field(*blocks_[0], x_max, 4);
-  // A jog of X ends at a software limit, if X is referenced and the limits are set.
+  // A jog of X ends at a software limit, if X is referenced and the limits are set. Limits that are not set
+  // are equal.
   std::optional<std::int32_t> end;
   if (axis == Axis::x && at(axis).is_referenced() && min != max) end = forward ? max : min;
   at(axis).jog(forward ? speed : -speed, end);
@@ -301,13 +310,17 @@ void MotionUnit::obey_roll(std::uint64_t risen) {
   // A homing is not disturbed by the commands for moving the roll.
   if (roll.motion() == Motion::homing) return;
 
-  const bool forward = is_commanded(static_cast<int>(Output::pressure_roll_forward));
+  const bool forward = is_commanded(static_cast<int>(Output::pressure_roll_pendulum));
   const bool is_at_end = forward ? roll.is_at_max() : roll.is_at_min();
+  // An emergency keeps the roll from turning even when the master has already reset the emergency's error.
   const bool runs = is_commanded(static_cast<int>(Output::pressure_roll_move)) && may_start() &&
                     !is_on(Input::emergency) && !is_at_end;
   if (runs) {
+    // The jog is ordered anew in each call, so the roll also follows a change of the direction. The new
+    // order does not interrupt a roll that already turns.
     roll.jog(forward ? s_speed : -s_speed, std::nullopt);
   } else {
+    // This ends the roll's jog, and changes nothing for a roll that already stands.
     roll.release();
   }
 }
@@ -317,7 +330,8 @@ void MotionUnit::obey_wiper(std::uint64_t risen) {
   const bool strokes =
       has_bit(risen, wiper_to_down) || has_bit(risen, wiper_to_home) || has_bit(risen, wiper_to_end);
   if (!(cycles || strokes) || !may_start()) return;
-  // A whole cycle and a stroke to `wiper_to_down` both end down.
+  // A whole cycle and the command `wiper_to_down` both end down. So does a stroke to the far end, unless the
+  // wiper can rest there.
   wiper_goal_ = Wiper::down;
   if (has_bit(risen, wiper_to_home)) wiper_goal_ = Wiper::home;
   if (has_bit(risen, wiper_to_end) && !wiper_ends_down_) wiper_goal_ = Wiper::end;
@@ -325,11 +339,13 @@ void MotionUnit::obey_wiper(std::uint64_t risen) {
   wiper_steps_ = cycles ? wiper_cycle_steps : wiper_stroke_steps;
 }
 
-// The motions.
+// These functions let the time pass for the axes and the wiper.
 
 LegacyUnit::Image MotionUnit::live(int steps, std::uint64_t risen) {
+  // Once "Error flag" has gone off, "Warning flag" goes off too.
   if (!error_flag_) only_warns_ = false;
-  // The time that has passed goes first, because it is no part of the motions that are commanded now.
+  // The axes first use up the time that has passed, because the motions that begin below were not yet under
+  // way in this time.
   for (; steps > 0; --steps) step();
 
   const bool resets_drives = has_bit(risen, static_cast<int>(Output::reset_drivers));
@@ -345,7 +361,8 @@ LegacyUnit::Image MotionUnit::live(int steps, std::uint64_t risen) {
 
 void MotionUnit::step() {
   LegacyAxis& belt = at(Axis::y);
-  // When the master sets both bits, the speed stays as it is.
+  // The master makes a jog of the belt faster or slower by two command bits. When it sets both, the speed
+  // stays as it is.
   const int change = int{is_commanded(y_jog_faster)} - int{is_commanded(y_jog_slower)};
   if (belt.motion() == Motion::jogging && change != 0) {
     // The speed stays at level 1 at least, so a jog never turns back.
@@ -355,6 +372,7 @@ void MotionUnit::step() {
   for (const Axis axis : commanded_axes) watch(axis);
   for (LegacyAxis& axis : axes_) axis.step();
 
+  // watch() looks only after X, Y and Z, so an emergency stops the wiper here.
   if (wiper_steps_ > 0 && is_on(Input::emergency)) stop_with(emergency_pressed);
   // A blocked wiper stays on its way, because its time does not go on.
   if (wiper_steps_ > 0 && !wiper_jammed_ && --wiper_steps_ == 0) wiper_ = wiper_goal_;
@@ -384,11 +402,11 @@ void MotionUnit::stop_with(int error_code) {
 void MotionUnit::stop() {
   for (LegacyAxis& axis : axes_) axis.stop();
   wiper_steps_ = 0;
-  // From now on the present error is no mere warning.
+  // "Warning flag" goes off. So a present error keeps new motions from beginning until it is reset.
   only_warns_ = false;
 }
 
-// What the unit tells.
+// These functions work out what the unit sends to its master.
 
 void MotionUnit::read_encoders() {
   std::ranges::transform(axes_, encoders_.begin(), &LegacyAxis::encoder);
@@ -409,6 +427,8 @@ LegacyUnit::Image MotionUnit::image() const {
               shown(bits.min_switch, axis.is_at_min() != opens_at_limits) |
               shown(bits.max_switch, axis.is_at_max() != opens_at_limits);
   }
+  // "Enc.fetch ready" is on for as long as the master asks for the encoders. A test can have the unit ignore
+  // the request, so that the bit stays off, or ignore the end of the request, so that the bit is always on.
   const bool is_fetched = ignores(Demand::encoder_release) ||
                           (is_commanded(encoder_request) && !ignores(Demand::encoder_request));
   status |= bit_if(encoders_ready, is_fetched) | bit_if(no_parameters, !blocks_[0]) |
@@ -416,7 +436,8 @@ LegacyUnit::Image MotionUnit::image() const {
             bit_if(executing, wiper_steps_ > 0) | bit_if(wiper_is_down, wiper_ == Wiper::down) |
             bit_if(wiper_at_home, wiper_ == Wiper::home) | bit_if(wiper_at_end, wiper_ == Wiper::end);
 
-  // The unit sends the encoder of S before that of Z.
+  // Process data 2 and 3 have the encoders, with that of S before that of Z. Process data 4 have the last
+  // error and the fold sensors.
   const auto& [x, y, z, s] = encoders_;
   return {status, pair_of(x, y), pair_of(s, z),
           last_error_ | std::uint64_t{fold_abort_} << 32 | std::uint64_t{fold_pause_} << 48};

@@ -168,9 +168,9 @@ TEST(InkSupplyPage, SwitchesAndCalibratesALegacyUnit) {
 
   program.Tap(ID_VACUUM_TYPE);
   program.Answer("Pump");
-  EXPECT_TRUE(Plotter.inkSupply.printing) << "the degasser's output";
+  EXPECT_TRUE(Plotter.inkSupply.vacuumByPump) << "the degasser's output";
   program.Tap(ID_DEBUG_DEGASSER_POWER);
-  EXPECT_FALSE(Plotter.inkSupply.printing);
+  EXPECT_FALSE(Plotter.inkSupply.vacuumByPump);
 
   program.Do("set main_tank.2 0");
   EXPECT_TRUE(program.RunUntil([&] { return !program.IsEnabled(ID_INK1_FILL_UP[1]); }, 5000));

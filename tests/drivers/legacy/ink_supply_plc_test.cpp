@@ -83,7 +83,7 @@ TEST_F(LegacyInk, SwitchesEachValveOfEachInk) {
       {InkOutput::vacuum_valve, supply.negativeValve, "Ink 2 Vn"},
       {InkOutput::valve_a, supply.valveA, "Ink 2 Vi"},
       {InkOutput::valve_b, supply.valveB, "Ink 2 Vr"},
-      {InkOutput::main_tank_pressure, Plotter.inkUnit.mainTankPresent, "MainTank 2 pres"},
+      {InkOutput::main_tank_present, Plotter.inkUnit.mainTankPresent, "MainTank 2 pres"},
       {InkOutput::capping_pump, supply.purge, "Ink 7 cap.pump"},
       {InkOutput::loading_allowed, supply.channelDisabled, "Ink 7 load"},
   };
@@ -101,7 +101,7 @@ TEST_F(LegacyInk, SwitchesEachValveOfEachInk) {
   const std::pair<Output, TWFflag&> wires[] = {
       {Output::reset_encoder, Plotter.inkUnit.resetEncoder},
       {Output::wiper_water, Plotter.waterPump},
-      {Output::printing, supply.printing},
+      {Output::printing, supply.vacuumByPump},
       {Output::save_configuration, Plotter.inkUnit.startupSignal},
       {Output::recirculation, supply.recirculationPulse},
       {Output::left_uv_lamp, Plotter.uvLamps.left},

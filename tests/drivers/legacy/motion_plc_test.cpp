@@ -182,7 +182,7 @@ TEST_F(LegacyMotion, EachWireReachesItsOwnWord) {
       {Input::emergency, Plotter.emergencyHalt},
       {Input::safety_devices_off, Plotter.motionUnit.safetyDevicesOff},
       {Input::thermal_switch, Plotter.thermalSwitch},
-      {Input::external_stop, Plotter.media.externalStop},
+      {Input::external_unit_runs, Plotter.media.externalUnitRuns},
       {Input::fabric_present, Plotter.media.present},
       {Input::rear_door_open, Plotter.media.halt},
       {Input::fold_detected, Plotter.fold.detected},
@@ -372,7 +372,7 @@ TEST_F(LegacyMotion, TheMovingRollFollowsItsOptionOrItsMode) {
   StartAs();
   const auto commands = [&] {
     Step(2);
-    return std::array{unit->output(Output::pressure_roll_move), unit->output(Output::pressure_roll_forward),
+    return std::array{unit->output(Output::pressure_roll_move), unit->output(Output::pressure_roll_pendulum),
                       unit->output(Output::pressure_roll_heater)};
   };
   Parm("Options.EnableMovingRoll").SetInt(1);

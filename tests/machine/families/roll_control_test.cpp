@@ -101,7 +101,7 @@ TEST(RollControl, ASwitchOfModeEndsWhenAllDancersAreAtTheirSetPoints) {
   Press(machine, "unwinder_forward", 1500);
   EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsAutomatic) << "a roll's key ends a feed's mode";
   ASSERT_TRUE(SetRolls(rollsManual));
-  CTRL_TryAutomaticRolls(true);
+  CTRL_SetTestModeOfRolls(true);
   ASSERT_TRUE(machine.RunUntil([] { return RollModeEvent().is_set(); }));
   Press(machine, "unwinder_forward", 1500);
   EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsManual);
@@ -166,7 +166,7 @@ TEST(RollControl, TheStepsOfAJobTellTheDiametersAndTheMediasEndStopsIt) {
   Plotter.unwinder.nearEndDiameter = 350;
   machine.RunFor(100);
   EXPECT_TRUE(HasMachineWarning(warningMediaNearEnd));
-  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaNearEnd));
+  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyPauseAndPark));
 
   machine.Do("set media 0");
   machine.RunFor(500);

@@ -41,12 +41,12 @@ class Valves final : public OperatorPage {
         {ID_BEEP, atOnce,
          [this](CommandCall call) {
            hums |= call.pressed;
-           return CommandAnswer::notMine;
+           return CommandAnswer::goesOn;
          }},
         {ID_BEEP, held, [this](CommandCall call) { beeps = call.pressed; }},
-        {ID_HEAD_CLEANING, atOnce, [this] { return agrees ? CommandAnswer::notMine : CommandAnswer::done; }},
+        {ID_HEAD_CLEANING, atOnce, [this] { return agrees ? CommandAnswer::goesOn : CommandAnswer::done; }},
         {ID_HEAD_CLEANING, takesTime, [this] { cleanings.fetch_add(UI_IsGuiThread() ? 100 : 1); }},
-        {ID_CAPPING, atOnce, [] { return CommandAnswer::notMine; }},
+        {ID_CAPPING, atOnce, [] { return CommandAnswer::goesOn; }},
     };
     return RunCommand(command, table);
   }
@@ -63,10 +63,10 @@ class Valves final : public OperatorPage {
     page.Label("Inlet", UI_CENTER, {1, 0, 1, 1});
     for (int c = 0; c < colours; ++c) {
       page.Add(ID_INK1_INTERC_VALVE[c], "Vi", UI_BUTTON | lampGreen, {2 + 0.5 * c, 0, 0.5, 1})
-          .Shows(ForInk(StatusCode::inkValveA, c));
+          .ShowsStatus(ForInk(StatusCode::inkValveA, c));
     }
     page.Frame("Signals", {1, 2, 3, 1});
-    page.AddCopy(ID_BEEP, Icon("Arrow_up"), UI_BUTTON | UI_MOMENTARY, {afterLast, 2, 1, 1});
+    page.AddWithPlainName(ID_BEEP, Icon("Arrow_up"), UI_BUTTON | UI_MOMENTARY, {afterLast, 2, 1, 1});
     page.Add(ID_HEAD_CLEANING, "Clean", UI_BUTTON, {afterLast, 2, 1, 1});
     page.Add(ID_CAPPING, "", UI_BUTTON | UI_LINKED | UI_HOLD_TO_SET,
              {2.25, PixelsBelow(2, 14), 0.5, Pixels(30)});

@@ -47,7 +47,7 @@ class Motor : public TWFdrv {
     }
     TakeOver(axis, *machine.request);
     if (machine.request->motion == TWFmotion::jog && machine.request->on) {
-      return Signal(axis, machine.request->ticket);
+      return LetWaitersGo(axis, machine.request->ticket);
     }
     if (duration < 0 || machine.left-- > 0) return;
     axes[axis].position = machine.request->target;

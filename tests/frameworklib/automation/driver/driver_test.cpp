@@ -157,7 +157,7 @@ TEST_F(Driver, FindsItsNamedChannels) {
   EXPECT_EQ(board->GetIoList().rows[2].name, "D.IN:1");
 
   board->SetIoOption("A.IN:1", 300);
-  EXPECT_EQ(device->rxPdos[1].option, 300u);
+  EXPECT_EQ(device->rxPdos[1].reportIntervalMs, 300u);
 }
 
 TEST_F(Driver, TellsItsStatus) {

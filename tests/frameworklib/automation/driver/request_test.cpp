@@ -157,7 +157,7 @@ TEST_F(Requests, OneThatIsAbandonedFailsAndIsNeverBegunButALaterOneIs) {
 
   Jog(true);
   const auto jog = Begin();
-  motor->Signal(0, jog.ticket);
+  motor->LetWaitersGo(0, jog.ticket);
   motor->Abandon(0);
   EXPECT_TRUE(motor->IsJogging(0)) << "nobody waits for it";
   Move(300);
@@ -183,7 +183,7 @@ TEST_F(Requests, AMoveThatIsTakenOverEndsWithItsSuccessor) {
 TEST_F(Requests, AMoveThatIsNearlyThereLetsItsWaiterGo) {
   auto early = AwaitMove(motor);
   const auto request = Begin();
-  motor->Signal(0, request.ticket);
+  motor->LetWaitersGo(0, request.ticket);
   EXPECT_EQ(early.get(), axisDone);
   EXPECT_TRUE(IsDone());
   EXPECT_TRUE(motor->IsMoving());
