@@ -122,6 +122,8 @@ const BeltDrive& ThisBeltDrive() {
 /// Adds the servo drive that moves the belt, and notes the belt's measures and speeds.
 void AddYAxis(PLOTTER& plotter) {
   const BeltDrive& build = ThisBeltDrive();
+  // The limits of the jog speed, which are set below, are percentages of this range.
+  Parm("Motion.Belt.MaxSpeedRange").SetInt(build.speedRange);
   const auto drive = plotter.Install(
       plotter.YAxis, LXM32::CreateLXM32A("Yaxis", vxkYAxis, "tarn_iob:1->can0:12", "EnableAnticipation"));
   SetUpBeltDrive(*drive, Plotter.media.halt, Parm("Motion.Belt.MaxJogSpeedPercent").GetInt());
@@ -151,7 +153,6 @@ void AddYAxis(PLOTTER& plotter) {
   // circumference in m.
   Plotter.belt.speedFactor = 1 / belt.gearRatio * (belt.rollerDiameter / 1000) * std::numbers::pi / 60;
   belt.maxMediaSpeed = build.speedRange * Plotter.belt.speedFactor;
-  Parm("Motion.Belt.MaxSpeedRange").SetInt(build.speedRange);
 }
 
 /// Adds the machine's own unwinder with its task. While the unwinder feeds the media, the media hangs in a

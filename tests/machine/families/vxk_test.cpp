@@ -328,11 +328,15 @@ TEST(VxkFamily, TheKeypadAndItsSecondSourcesGiveCommands) {
   EXPECT_TRUE(Plotter.buttons.rollForward && !Plotter.buttons.rollReverse);
 }
 
-TEST(VxkFamily, AWideMachineHasAnotherGear) {
+TEST(VxkFamily, AWideMachineHasAnotherGearFromItsFirstStartOn) {
   TestMachine machine(vxk20, "-simulator -no_auto");
+  Parm("Motion.Belt.MaxSpeedRange").SetInt(511);  // as in a new machine
   Parm("Motion.Carriage.PrintingWidth").SetInt(2301);
   machine.plotter.ConfigureVXKFamily();
   EXPECT_EQ(Parm("Motion.Belt.MaxSpeedRange").GetInt(), 2250);
+  const MachineAxis belt = machine.plotter.YAxis.Axis();
+  EXPECT_EQ(belt->minJogSpeed, 22);
+  EXPECT_EQ(belt->maxJogSpeed, 1125);
   EXPECT_NEAR(machine.plotter.belt.maxMediaSpeed, 0.7349, 0.0001);
 }
 
