@@ -34,8 +34,8 @@ std::vector<std::string> command_line() {
 
 }  // namespace
 
-std::string program_path() {
-  // Kept from the first call on: an update may move the running file aside.
+const std::string& program_path() {
+  // The path is asked for only once, because an update may later move the running file to another name.
   static const std::string path = [] {
     std::error_code unreadable;
     std::string link = fs::read_symlink("/proc/self/exe", unreadable).string();

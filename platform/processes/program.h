@@ -9,9 +9,9 @@
 /// The program's own process. Any thread may call, unless an operation says otherwise.
 namespace plat {
 
-/// The running program's own file, with its folder.
-[[nodiscard]] std::string program_path();
-/// The arguments that main received, without the program's name.
+/// Returns the path of the running program's own file.
+[[nodiscard]] const std::string& program_path();
+/// Returns the arguments that main has received, without the program's name.
 [[nodiscard]] std::vector<std::string> program_arguments();
 
 /// A process that ends with this exit code asks whoever has started it to start the program again.

@@ -6,12 +6,28 @@
 #include <cstdlib>
 #include <filesystem>
 #include <iostream>
+#include <new>
 #include <string>
 #include <thread>
 
 #include "platform/clock.h"
 #include "platform/processes/process.h"
 #include "platform/processes/program.h"
+
+/// The program ends when a thread takes memory while its flag is set.
+static thread_local bool heap_is_locked = false;
+
+void* operator new(std::size_t size) {
+  if (heap_is_locked) plat::exit_now(1);
+  if (void* const memory = std::malloc(size)) return memory;
+  throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept {
+  std::free(memory);
+}
+void operator delete(void* memory, std::size_t) noexcept {
+  std::free(memory);
+}
 
 namespace {
 
@@ -59,6 +75,7 @@ void restart(void (*how)()) {
 
 void become_another() {
   const char* const arguments[] = {"probe", "restart", "as another", nullptr};
+  heap_is_locked = true;  // as a crash can leave it
   plat::become(arguments);
 }
 
