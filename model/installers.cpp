@@ -8,14 +8,32 @@
 #include "frameworklib/core/write_filter.h"
 #include "platform/files/files.h"
 
+namespace {
+
+/// Where a package waits for its installer.
+std::string HandOverPath() {
+  return std::string(updatesFolder) + "fw_update.pkg";
+}
+
+}  // namespace
+
 bool HandOverPackage(const std::string& path) {
-  const std::string target = std::string(updatesFolder) + "fw_update.pkg";
+  const std::string target = HandOverPath();
   if (plat::make_folder(updatesFolder) && plat::copy_file(path, target) && WriteFilter_CommitFile(target)) {
     TWFlogger::Printf(0, "Ending with 1, so that whoever started the program installs %s", target.c_str());
     return true;
   }
   TWFlogger::Printf(0, "Cannot copy %s to %s", path.c_str(), target.c_str());
   return false;
+}
+
+bool TakeBackPackage(const std::string& path) {
+  const std::string target = HandOverPath();
+  const auto copy = plat::read_file(target);
+  if (!copy || copy != plat::read_file(path) || !plat::remove_file(target)) return false;
+  WriteFilter_CommitFile(target);  // otherwise a write-protected disk has the copy again after a restart
+  TWFlogger::Printf(0, "Nobody has installed %s", path.c_str());
+  return true;
 }
 
 NavigoTransfer SendPackageToNavigo(const std::string& path) {

@@ -12,6 +12,11 @@ inline constexpr const char* updatesFolder = "C:/Updates/";
 /// start. Both are also logged. If the copying itself fails, a package that was already there stays.
 [[nodiscard]] bool HandOverPackage(const std::string& path);
 
+/// Removes the copy that HandOverPackage has made of this package at an earlier end of the program. Returns
+/// false when there is no such copy. When the result is true, nobody has installed the package.
+[[nodiscard]] bool TakeBackPackage(const std::string& path);
+
+/// How SendPackageToNavigo has ended.
 enum class NavigoTransfer { done, fileUnreadable, unitUnreachable, brokenOff };
 /// Sends an update package to the Navigo unit, a device of its own through which print data can come. Waits
 /// for the unit's answer, but gives up when the unit takes or answers nothing for a minute.

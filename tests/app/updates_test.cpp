@@ -47,6 +47,8 @@ TEST(Updates, TheDryersProgramIsReplacedInPlaceOrByItsInstaller) {
   EXPECT_TRUE(UpdateDryerProgram());
   EXPECT_EQ(folder.read("Updates/fw_update.pkg"), newest);
   EXPECT_EQ(folder.read(program), "InstallerVersion 2.10.0.0 as it was");
+  EXPECT_FALSE(UpdateDryerProgram()) << "nobody has installed it";
+  EXPECT_TRUE(UpdateDryerProgram()) << "the next start tries it once more";
 
   Parm("Options.EnableDryer").SetInt(dryerLinkPlc);
   EXPECT_FALSE(UpdateDryerProgram());
