@@ -4,6 +4,7 @@
 
 #include "drivers/boards/number_pair.h"
 #include "frameworklib/core/app.h"
+#include "model/codes/machine_keys.h"
 #include "model/words/job_state.h"
 #include "platform/text.h"
 
@@ -224,8 +225,14 @@ void IOB238::Change(int contact, bool isPressed) {
   states_.Set(ACC_FIELD::Bit(contact), isPressed);
   const Contact& commands = contacts_[contact];
   if (!isPressed) return Post(commands.onRelease, false);
-  if (!commands.onLongPress) return Post(commands.onPress, true);
-  // The command of this press has to wait: it depends on how long the press lasts.
+  if (!commands.onLongPress) {
+    // At a press of the pause key the driver forgets the press of another contact that may still become a
+    // long one (`held_`). Otherwise that press could begin a feed in the pause.
+    if (commands.onPress == keyPause) held_.reset();
+    return Post(commands.onPress, true);
+  }
+  // The command of this press has to wait: it depends on how long the press lasts. If another contact was
+  // waiting for the same reason, its press is forgotten: neither its short nor its long command is posted.
   held_ = contact;
   pressMandate_ = TWFmandate();
   holdTimer_.Reset();

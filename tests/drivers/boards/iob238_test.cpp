@@ -4,6 +4,7 @@
 
 #include "drivers/objects.h"
 #include "frameworklib/core/upward.h"
+#include "model/codes/machine_keys.h"
 #include "simulation/devices/boards/plain_tables.h"
 #include "support/rig.h"
 
@@ -53,6 +54,12 @@ TEST_F(Iob238, PostsShortAndLongPresses) {
   EXPECT_EQ(Touch("1.1", true, 1000), "");
   EXPECT_EQ(Touch("2.2", true, 1490), "") << "it takes the place of the first";
   EXPECT_EQ(Posted(20), "7/1");
+  Touch("2.2", false);
+
+  driver->SetConfig("OnPress:5.1", {int{keyPause}});
+  EXPECT_EQ(Touch("1.1", true, 1000), "");
+  EXPECT_EQ(Touch("5.1", true), fmt::format("{}/1", int{keyPause}));
+  EXPECT_EQ(Touch("1.1", false), "105/0") << "a pause takes back what the press would have begun";
 }
 
 TEST_F(Iob238, ItsPostHasTheMandateOfThePress) {
