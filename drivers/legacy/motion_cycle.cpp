@@ -249,6 +249,8 @@ void Legacy_Motion_PLC::RunPressureRoll() {
   // stop that is already over.
   if (step == asked) pressureRollMandate_ = {};
   const bool isStopped = Plotter.emergencyHalt != 0 || !pressureRollMandate_.Holds();
+  // When the roll is asked for anew, EndPendulumAfterStop lets it swing again after a stop.
+  isRollAskedFor_ = step != none && !isStopped;
   if (isStopped && step != none) go(none);
   // `pressureRoll` is 0 while the operator has the roll switched off.
   if (isStopped || step == none || roll.pressureRoll == 0) return FollowRollSelection();
@@ -304,22 +306,25 @@ void Legacy_Motion_PLC::FollowRollSelection() {
   if (!goesDown || pressureRollTimer_.ElapsedMs() == 0) pressureRollTimer_.Start();
 }
 
-/// Ends the pendulum when a stop comes: a moving roll that swings to and fro then stands, and its mode
-/// becomes "off". The roll swings again once this function sees a new `lowerRequest`, or when the operator
-/// selects the mode. A roll that follows the belt is left alone, because it begins to move only with the
-/// belt.
+/// Ends the mode "pendulum" when a stop comes. A moving roll that swings to and fro then stands, and its mode
+/// becomes "off". The mode "pendulum" comes back when a feed or the roll's key asks for the roll anew
+/// (`lowerRequest`), or when the operator selects this mode again. A roll that follows the belt is left
+/// alone, because it begins to move only with the belt.
 void Legacy_Motion_PLC::EndPendulumAfterStop() {
   auto& roll = Plotter.introduction;
-  const bool isAskedFor = roll.lowerRequest != 0, isAskedAnew = isAskedFor && !wasRollAskedFor_;
-  wasRollAskedFor_ = isAskedFor;
-  if (roll.mode != rollOff) hasStopEndedPendulum_ = false;
-  if (hasStopEndedPendulum_ && isAskedAnew) roll.mode = rollPendulum;
-  // Selecting the pendulum and asking for the roll both bring a new mandate. Only a later stop ends that.
-  if (roll.mode != rollPendulum || isAskedAnew) {
+  const bool isAskedAnew = isRollAskedFor_ && !wasRollAskedFor_;
+  wasRollAskedFor_ = isRollAskedFor_;
+  // When a mode other than "off" has been set since the stop, there is no pendulum left to restore.
+  if (roll.mode != rollOff) roll.pendulumIsEnded = 0;
+  const bool isRestored = roll.pendulumIsEnded != 0 && isAskedAnew;
+  if (isRestored) roll.mode = rollPendulum;
+  // The mandate is taken anew as long as the mode is not "pendulum", and when the pendulum comes back. So
+  // only a stop that comes later ends the pendulum.
+  if (roll.mode != rollPendulum || isRestored) {
     pendulumMandate_ = {};
   } else if (!pendulumMandate_.Holds()) {
     roll.mode = rollOff;
-    hasStopEndedPendulum_ = true;
+    roll.pendulumIsEnded = 1;
   }
 }
 

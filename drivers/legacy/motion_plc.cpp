@@ -84,6 +84,9 @@ Legacy_Motion_PLC::Legacy_Motion_PLC(std::string_view kind, std::string_view nam
   Plotter.motionUnit.errorResetRequest = 0;
   Plotter.motionUnit.sHomeRequest = 0;
   Plotter.introduction.lowerRequest = 0;
+  // This word is 1 when a stop has interrupted the roll's swinging to and fro. The roll would then go on
+  // swinging at its next lowering. After a restart of the machine nobody expects that any more either.
+  Plotter.introduction.pendulumIsEnded = 0;
 }
 
 bool Legacy_Motion_PLC::SetUp(const UnitStatus& /*status*/) {

@@ -175,8 +175,12 @@ class Legacy_Motion_PLC : public LegacyUnit {
   /// The mandate with which the moving roll swings to and fro. The next stop ends the mandate, and with it
   /// the swinging.
   TWFmandate pendulumMandate_;
-  bool hasStopEndedPendulum_ = false;  ///< the pendulum goes on when the roll is asked for again
-  bool wasRollAskedFor_ = false;       ///< `lowerRequest` was set in the last cycle
+  /// `isRollAskedFor_` is true when this cycle began with a request to lower the pressure roll
+  /// (`lowerRequest`) that no stop had ended. `wasRollAskedFor_` tells the same of the cycle before. When
+  /// only the first is true, the request is new. If a stop has ended the roll's swinging, the roll then
+  /// swings again (EndPendulumAfterStop). That function cannot look at `lowerRequest` itself: if the roll is
+  /// already down, RunPressureRoll has cleared the request just before.
+  bool isRollAskedFor_ = false, wasRollAskedFor_ = false;
 };
 
 /// Registers the texts of the unit's errors.

@@ -184,6 +184,9 @@ struct PlotterWords {
     // the belt).
     TWFflag mode;        ///< the mode that the operator has selected
     TWFflag activeMode;  ///< the mode in which the roll works now; 0 unless the roll is down
+    /// 1 on a legacy machine whose roll a stop has taken out of the mode "pendulum". The roll swings again at
+    /// the next `lowerRequest`, unless the operator selects a mode first.
+    TWFflag pendulumIsEnded;
     /// The mode that was selected when the roll came down or when "play" was pressed. If that was 0, the next
     /// mode that is selected takes its place. During a job the operator can only switch this mode off and on
     /// again.

@@ -122,6 +122,9 @@ void ChooseRollMode(CommandCall call) {
                                            call.id, TWFatStop::closes);
   if (!mode) return;
   Plotter.introduction.mode = static_cast<std::uint8_t>(*mode);
+  // On a legacy machine a stop may have ended the mode "<Pendulum>". That mode would come back when the roll
+  // is next lowered, but now the operator's new choice counts.
+  Plotter.introduction.pendulumIsEnded = 0;
   ApplySettings();
 }
 

@@ -400,10 +400,18 @@ TEST_F(LegacyMotion, TheMovingRollFollowsItsOptionOrItsMode) {
     return unit->output(Output::pressure_roll_move);
   };
   EXPECT_TRUE(goesOnAfterAStop(2)) << "it moves with the belt alone";
+  for (const bool isDown : {true, false}) {
+    Plotter.introduction.pressureRoll = isDown;
+    unit->set_input(Input::pressure_roll_down, isDown);
+    EXPECT_FALSE(goesOnAfterAStop(1));
+    EXPECT_EQ(Plotter.introduction.mode, 0) << "as the panel shows it";
+    Plotter.introduction.lowerRequest = 1;
+    EXPECT_THAT(commands(), ElementsAre(true, true, true)) << "somebody feeds, or resumes a job";
+  }
   EXPECT_FALSE(goesOnAfterAStop(1));
-  EXPECT_EQ(Plotter.introduction.mode, 0) << "as the panel shows it";
+  Plotter.introduction.pendulumIsEnded = 0;  // the operator chooses that the roll stands
   Plotter.introduction.lowerRequest = 1;
-  EXPECT_THAT(commands(), ElementsAre(true, true, true)) << "somebody feeds, or resumes a job";
+  EXPECT_THAT(commands(), ElementsAre(false, false, true));
   EXPECT_FALSE(goesOnAfterAStop(1)) << "what was asked for before";
 }
 
