@@ -1,5 +1,6 @@
 #include "drivers/units/roll_modes.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <limits>
 
@@ -19,6 +20,9 @@ constexpr std::int32_t gentleRamp = 3000, pendulumRamp = 6000, limitRamp = 16'00
 
 /// The longest time for which the roll may go back to its start or its minimum.
 constexpr int longestReturnMs = 30'000;
+/// The targets of the pendulum lie this far before the ends of the roll's range, in units of the motor's
+/// position.
+constexpr std::int32_t clearance = 50;
 /// The block `delta_` takes the factor of Reduction() as a fraction with this denominator.
 constexpr int hundredths = 100;
 
@@ -178,11 +182,14 @@ void RollModes::Rest() {
 
 void RollModes::JogByButtons(bool jogs) {
   constexpr std::int32_t speed = 500;  // rpm
-  // The limits from `Rest` end the jog of a homed roll at either end of its range. A roll that is not homed
-  // has no limits in its drive, and only a jog forward ends here.
+  // Rest, which calls this function, has set the limits of the range. They end the jog of a homed roll at
+  // either end. A roll that is not homed, or has no range, has no limits in its drive. So its jog ends here:
+  // forward at the maximum, and back at the home switch.
+  const bool hasLimits = axis_.refDone != 0 && MinRange() != MaxRange();
+  const bool isAtStart = !hasLimits && axis_.homeInput != 0;
   if (jogsByButton_ && Plotter.buttons.rollForward != 0 && axis_.position < MaxRange()) {
     Jog(true, directionForward, speed, gentleRamp);
-  } else if (jogsByButton_ && Plotter.buttons.rollReverse != 0) {
+  } else if (jogsByButton_ && Plotter.buttons.rollReverse != 0 && !isAtStart) {
     Jog(true, directionReverse, speed, gentleRamp);
   } else if (jogs) {
     // No button moves the roll, so its jog ends. The jog may also be one that a mode has left behind.
@@ -196,9 +203,13 @@ void RollModes::JogByButtons(bool jogs) {
 void RollModes::Swing() {
   if (IsModeOver(rollPendulum)) return state_.Go(State::exitPendulum);
   const std::int32_t position = axis_.position;
-  // The roll turns round when it comes near its target.
-  if (swingsToMaximum_ ? position > MaxRange() - Parm("Motion.PressureRoll.StopMargin").GetInt()
-                       : position < MinRange() + Parm("Motion.PressureRoll.StartMargin").GetInt()) {
+  // At each end of the range the roll turns round as soon as it is within a margin, whose width is a setting.
+  // SwingTo sends it to a target `clearance` before the end, so the margin has to be wide enough for this
+  // target. Otherwise a roll at its maximum would never turn round, because a pendulum that begins anew goes
+  // to the maximum first.
+  const auto margin = [](ParmHandle setting) { return std::max(Parm(setting).GetInt(), 2 * clearance); };
+  if (swingsToMaximum_ ? position > MaxRange() - margin("Motion.PressureRoll.StopMargin")
+                       : position < MinRange() + margin("Motion.PressureRoll.StartMargin")) {
     SwingTo(!swingsToMaximum_);
   } else if (!frame_.motor->IsMoving(0)) {
     // The move has ended before the roll was there, so the pendulum begins anew.
@@ -207,7 +218,6 @@ void RollModes::Swing() {
 }
 
 void RollModes::SwingTo(bool maximum) {
-  constexpr std::int32_t clearance = 50;    // between the target and the end of the range
   constexpr std::int32_t fullSpeed = 2000;  // rpm, at a "PendulumSpeed" of 100 %
   swingsToMaximum_ = maximum;
   frame_.driver.Move(moveAbsolute, maximum ? MaxRange() - clearance : MinRange() + clearance,
@@ -406,8 +416,9 @@ void RollModes::StopSoftly() {
 // The motor and its blocks
 
 void RollModes::Jog(bool on, int direction, std::int32_t speed, std::int32_t ramp) {
-  // The gateway sets the speed of each jog of this motor. So it needs the speed as well.
-  fixedSpeed_ = on ? speed : 0;
+  // The gateway sets the speed of a jog, unless the drive carries the jog out as a move to a limit. So the
+  // function block needs the speed as well, and in reverse with a minus.
+  fixedSpeed_ = !on ? 0 : direction == directionReverse ? -speed : speed;
   source_ = fixed;
   frame_.driver.Jog(on, direction, speed, ramp, ramp);
 }

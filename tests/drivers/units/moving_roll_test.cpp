@@ -370,7 +370,9 @@ TEST_F(Roll, SwingsBetweenItsMargins) {
   Parm("Motion.PressureRoll.PendulumSpeed").SetInt(40);
   Select(true, false);
   Lower();
-  for (int swing = 0; swing < 2; ++swing) {
+  for (const int margin : {1000, 1}) {
+    Parm("Motion.PressureRoll.StartMargin").SetInt(margin);
+    Parm("Motion.PressureRoll.StopMargin").SetInt(margin);
     EXPECT_TRUE(RunUntil([&] { return motor->rpm() > 799; }, 3000));
     EXPECT_TRUE(RunUntil([&] { return motor->rpm() < 0; }, 3000));
     EXPECT_NEAR(motor->position(), maxRange - 500, 500);
@@ -546,6 +548,14 @@ TEST_F(RollBehindGateway, FollowsTheBeltAndReturnsWhileItStands) {
     devices.belt->Move(moveRelative, revolutions * RollDevices::beltCounts, 1000, 20'000, 20'000, 0);
   };
   ASSERT_TRUE(RunUntil([&] { return TWFauto_AxisReady(devices.roll, 0); }));
+  devices.motor->put_at(5);
+  // A key that is pressed sooner counts as held since before the start.
+  std::ignore = RunUntil([] { return false; }, 300);
+  Plotter.buttons.rollReverse = 1;
+  EXPECT_TRUE(TurnsAt(motor, -500)) << "not homed yet";
+  EXPECT_TRUE(TurnsAt(motor, 0)) << "at its home switch";
+  EXPECT_THAT(app.errors(), IsEmpty());
+  Plotter.buttons.rollReverse = 0;
   devices.roll->Home(0, keepValue, keepValue);
   ASSERT_TRUE(RunUntil([&] { return devices.roll->Outcome(0) == 0; }));
   Plotter.buttons.widenerReverse = 1;
