@@ -189,10 +189,15 @@ void WasherUnit::Process() {
 }
 
 void WasherUnit::WatchDrawer() {
-  if (words.WasherRaiseOutput == 0 || words.WasherInInput != 0) return;
+  const bool isIn = words.WasherInInput != 0, wasIn = std::exchange(wasDrawerIn_, isIn);
+  if (isIn) return;
+  // The brushes of a washer that is down can turn as well, because somebody may have lowered it on the page
+  // for diagnostics without stopping them.
+  const bool isRaised = words.WasherRaiseOutput != 0;
+  if (wasIn || isRaised) RunBrushes(false);
+  if (!isRaised) return;
   Log(logAlways, "drawer out of position!");
   words.WasherRaiseOutput = 0;
-  RunBrushes(false);
   // Without an error a move up would now end as if the drawer had arrived, because output and sensor agree.
   if (raise_.Is(RaiseState::run) && raiseRequest_.target != 0) SetAxisError(raise, errorDriver, drawerOut);
 }
@@ -381,11 +386,14 @@ void WasherUnit::ServeBrushRequests() {
   if (words.brushes == 0) brushMandate_ = {};
   if (!brushMandate_.Holds()) words.brushes = 0;
   const bool areByHand = words.brushes != 0, wereByHand = std::exchange(wereBrushesByHand_, areByHand);
+  // FollowBrushStop may have set `wantsBrushStart_` in an earlier cycle, and a start stays wanted while the
+  // brushes turn already. When the washer goes down or its drawer is out, the start is forgotten. Otherwise
+  // it would turn the brushes again as soon as they have come to rest.
+  if (IsBeingLowered() || words.WasherInInput == 0) wantsBrushStart_ = false;
   if (areByHand) return RunBrushes(AreBrushesCool());
   // Brushes that were switched off by hand stop, unless the washer needs them.
   const bool washerNeedsThem = isWashing_ && words.WasherUpInput != 0;
   if (wereByHand && !washerNeedsThem) RunBrushes(false);
-  if (IsBeingLowered()) wantsBrushStart_ = false;
   if (wantsBrushStart_ && !IsJogging(brushes)) {
     RunBrushes(AreBrushesCool());
     wantsBrushStart_ = false;

@@ -135,6 +135,7 @@ class WasherUnit : public CompositeDriver {
   bool isTurnedBack_ = false;  ///< the drawer was sent back down on its way up
   WasherBlade blade_{*this, blade};
   bool isBeltBusy_ = false;
+  bool wasDrawerIn_ = false;  ///< the drawer was in its place in the last cycle
   WaterValve water1_, water2_;
   ThermalSwitch front_, rear_;
   bool isWashing_ = false;      ///< the washer has to wash while it is up

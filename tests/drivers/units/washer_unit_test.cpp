@@ -214,6 +214,43 @@ TEST_F(Washer, BrushesThatWaitForTheirStartDoNotTurnBelow) {
   EXPECT_EQ(SettledRpm(), 0);
 }
 
+TEST_F(Washer, AStartThatIsStillWantedDoesNotTurnTheBrushesAgainBelow) {
+  // A feed wants the brushes, which turn already with the belt's jog.
+  const auto raiseWithAStartWanted = [&] {
+    ASSERT_EQ(MoveTo(1), 0);
+    belt->busyWith = TWFmotion::jog;
+    words.brushStop = 1;
+    ASSERT_NE(SettledRpm(), 0);
+    words.brushStop = 0;
+    RunFor(50);
+    belt->busyWith.reset();
+    ASSERT_NE(SettledRpm(), 0);
+  };
+  raiseWithAStartWanted();
+  isDrawerIn = false;
+  EXPECT_EQ(SettledRpm(), 0) << "somebody has the drawer in his hands";
+  EXPECT_EQ(SettledRpm(), 0);
+
+  isDrawerIn = true;
+  RunFor(50);
+  raiseWithAStartWanted();
+  words.brushes = 1;
+  ASSERT_EQ(MoveTo(0), 0);
+  words.brushes = 0;
+  EXPECT_EQ(SettledRpm(), 0) << "switched off by hand";
+  EXPECT_EQ(SettledRpm(), 0);
+}
+
+TEST_F(Washer, APulledDrawerStopsBrushesThatTurnBelow) {
+  ASSERT_EQ(MoveTo(1), 0);
+  words.WasherRaiseOutput = 0;  // lowered on the page for diagnostics
+  ASSERT_NE(SettledRpm(), 0);
+  isDrawerIn = false;
+  EXPECT_EQ(SettledRpm(), 0);
+  words.brushes = 1;
+  EXPECT_NE(SettledRpm(), 0) << "the service tries them";
+}
+
 TEST_F(Washer, AFailedMoveTellsBothAxes) {
   isDrawerIn = false;
   RunFor(50);
