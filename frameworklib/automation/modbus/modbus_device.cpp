@@ -158,9 +158,11 @@ bool ACC_DEV_MODBUS::Shutdown() {
   // In any other stage the exchange with the PLC has not begun, or is over.
   if (stage_ != Stage::exchanging && stage_ != Stage::lost) return true;
   stage_ = Stage::leaving;
-  shutdownAt_ = plat::ticks();
-  // All outputs that are due are sent at once, because no cycle follows that could send the next one.
-  while (WriteNextOutput() == Sent::whole) {
+  shutdownAt_ = plat::ticks();  // Disconnect gives the PLC a second from now on to answer.
+  // All outputs that are due are sent at once, because no cycle follows that could send the next one. An
+  // output that the PLC refuses is due again at once. So without a limit this loop could go on for as long as
+  // the PLC refuses.
+  for (int sent = 0; sent < txCount && WriteNextOutput() == Sent::whole; ++sent) {
   }
   return true;
 }
@@ -324,8 +326,15 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
     const int index = std::exchange(sending_.nextOutput, (sending_.nextOutput + 1) % txCount);
     ACC_TXPDO& pdo = txPdos[index];
     Object& output = outputs_[index];
-    if (output.exchange.IsResting()) continue;
-    // An output that was refused or got lost has to be sent again.
+    // An output rests for a moment after the PLC has refused its last request. An output whose last request
+    // is still unanswered does not rest, because a new value must not have to wait for that answer.
+    //
+    // In Shutdown an output does not rest, because no later request could send its last value. But an output
+    // in which nothing was ever set rests even then, because the PLC may lack its module.
+    const bool mayRest = stage_ != Stage::leaving || !output.isUsed;
+    if (mayRest && output.exchange.IsResting()) continue;
+    // An output that the PLC has refused has to be sent again. So has an output whose request was lost, which
+    // means that the PLC has answered a later request instead.
     pdo.due |= output.exchange.WasRefused();
     const std::uint64_t before = pdo.lastSent;  // what the PLC still has if the request can't be sent
     const auto value = TakeOutput(index);

@@ -378,6 +378,23 @@ TEST_F(Modbus, TellsItsLastOutputsAlthoughAnAnswerIsAwaited) {
   }
 }
 
+TEST_F(Modbus, TellsItsLastOutputsAlthoughThePlcHasJustRefusedThem) {
+  for (const bool goesOnRefusing : {false, true}) {
+    SCOPED_TRACE(goesOnRefusing);
+    ASSERT_TRUE(Connect());
+    const std::size_t before = app.logged("MODBUS EMCY").size();
+    plc.fail(4);
+    for (const int output : {1, 2}) driver->outputs[output].Store(driver->outputs[output].Load() + 7);
+    ASSERT_TRUE(CycleUntil([&] { return app.logged("MODBUS EMCY").size() == before + 2; }));
+    if (!goesOnRefusing) plc.fail(0);
+    requests.set({});
+    TheBus.Disconnect();
+    for (const int module : {5, 6}) EXPECT_EQ(plc.analog_output(module, 1), 7);
+    EXPECT_LE(requests.get().size(), 3);
+    plc.fail(0);
+  }
+}
+
 TEST_F(Modbus, AnOutputThatIsRefusedAfterAnUnansweredOneStaysDue) {
   ASSERT_TRUE(Connect());
   plat::Shared<int> count = 0;
