@@ -180,8 +180,8 @@ class TWFparm {
   /// Returns the value as text, with the offset. When the program has written another value into the bound
   /// variable, this is already that value, even if LoadBound has not taken it over yet.
   [[nodiscard]] std::string Format(Form form) const;
-  /// Returns any number, such as a limit, in the form in which this parameter shows its value. No offset is
-  /// added.
+  /// Returns any number, such as a limit, in the form in which this parameter shows its value, also with the
+  /// offset. So a limit reads as the operator may type it.
   [[nodiscard]] std::string FormatNumber(double number) const;
   /// Returns true when the keyboard must refuse the character.
   [[nodiscard]] bool RejectsChar(wchar_t c) const;

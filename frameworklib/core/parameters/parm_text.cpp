@@ -335,7 +335,7 @@ std::string TWFparm::FormatValue(Form form) const {
 }
 
 std::string TWFparm::FormatNumber(double number) const {
-  return details_.with([&](const Details& details) { return details.format.Show(number); });
+  return details_.with([&](const Details& details) { return details.format.Show(number + offset_); });
 }
 
 std::string TWFparm::Excluded(const Details& details) const {

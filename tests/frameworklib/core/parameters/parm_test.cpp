@@ -107,6 +107,9 @@ TEST(Parm, OffsetBelongsToEverythingShownAndStored) {
   EXPECT_EQ(parm.Format(TWFparm::forFile), "10");
   EXPECT_TRUE(parm.SetText("12"));
   EXPECT_EQ(parm.GetInt(), 9);
+  EXPECT_EQ(parm.FormatNumber(parm.max()), "23");
+  EXPECT_TRUE(parm.SetText("23"));
+  EXPECT_FALSE(parm.SetText("24"));
 }
 
 TEST(Parm, AFormatThatDoesNotFitIsReplacedByAPlainOne) {
