@@ -170,10 +170,11 @@ QPainterPath WidenerOpen() {
 }
 
 QPainterPath LowInk() {
-  // The outline of the drop, with ink only at the bottom.
-  const QPainterPath drop = Drop({8, 0.5, 24, 34});
-  const QPainterPath inside = Drop({11, 6, 18, 25.5});
-  return drop - (inside - Box(8, 26, 24, 9));
+  // The outline of a drop, with ink only at the bottom. On the page of the ink supply it takes turns with the
+  // picture of a full drop, so both drops have the same size there.
+  const QPainterPath drop = Drop({9.5, 6, 21, 28.5});
+  const QPainterPath inside = Drop({12.3, 11, 15.4, 21});
+  return drop - (inside - Box(9.5, 27.5, 21, 8));
 }
 
 QPainterPath RollStop() {
