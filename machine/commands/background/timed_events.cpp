@@ -1,6 +1,7 @@
 #include "machine/commands/background/timed_events.h"
 
 #include <mutex>
+#include <tuple>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/panel/panel_api.h"
@@ -102,12 +103,18 @@ void WatchCycle() {
 /// that in the event log. The limit is a setting of the event log, and counts only while the log is switched
 /// on. There is no limit when the setting is 0 minutes, or when remote mode was entered with a job.
 void WatchIdleRemoteMode() {
-  const std::int64_t start = RemoteIdleStartTime;
-  const int minutes = Parm("Settings.EventLog.RemoteModeTimeout").GetInt();
-  if (JobRuns() || !RemoteMode || !Parm("Settings.EventLog.EnableLog").IsOn() || minutes == 0 || start == 0 ||
-      plat::now().seconds - start < minutes * secondsPerMinute) {
+  std::int64_t start = RemoteIdleStartTime;  // 0 when remote mode was entered with a job
+  if (start == 0 || !RemoteMode) return;
+  const std::int64_t now = plat::now().seconds;
+  if (JobRuns()) {
+    // The time without a job begins anew when this job ends. This stores nothing if remote mode has just
+    // ended on another thread, which has then set the time to 0.
+    std::ignore = RemoteIdleStartTime.compare_exchange(start, now);
     return;
   }
+  const int minutes = Parm("Settings.EventLog.RemoteModeTimeout").GetInt();
+  if (!Parm("Settings.EventLog.EnableLog").IsOn() || minutes == 0 || now - start < minutes * secondsPerMinute)
+    return;
   CTRL_EnterLocalMode();
   AddEvent(eventRemoteModeTimeout);
 }

@@ -123,6 +123,16 @@ TEST(TimedEvents, AnAdministratorAndAnIdleRemoteModeTimeOut) {
   EXPECT_THAT(machine.Logged("Automatic admin logout!"), SizeIs(1));
   EXPECT_FALSE(CTRL_IsRemoteMode());
   EXPECT_EQ(CountEvents(eventRemoteModeTimeout), 1);
+
+  CTRL_EnterRemoteMode();
+  RemoteIdleStartTime = plat::now().seconds;
+  JobState = JobStateCode::printing;
+  machine.RunFor(70'000);
+  JobState = JobStateCode::idle;
+  machine.RunFor(55'000);
+  EXPECT_TRUE(CTRL_IsRemoteMode()) << "the time without a job begins when the job ends";
+  machine.RunFor(6000);
+  EXPECT_FALSE(CTRL_IsRemoteMode());
 }
 
 TEST(IdleCare, ARecirculationPulsesTheValvesAndLeavesThemOpen) {
