@@ -63,7 +63,8 @@ void SetWiperWater(int value) {
   if (value == wiperWaterOff) {
     water = 0;
   } else if (value == wiperWaterNow || now > dueAt) {
-    if (hasValve || ThePlotter->wiper.wasteTankFull == 0) water = 1;
+    if (!hasValve && ThePlotter->wiper.wasteTankFull != 0) return;
+    water = 1;
     dueAt = now + msPerDay;
   }
 }

@@ -71,8 +71,11 @@ TEST(Status, WiperWaterComesOnceADayAndNotIntoAFullTank) {
   EXPECT_FALSE(comes(wiperWaterOnceADay)) << "setting the date lets no day pass";
   machine.clock.advance_ms(86'401'000);
   EXPECT_TRUE(comes(wiperWaterOnceADay));
+  machine.clock.advance_ms(86'401'000);
   machine.plotter.wiper.wasteTankFull = 1;
   EXPECT_FALSE(comes(wiperWaterNow));
+  machine.plotter.wiper.wasteTankFull = 0;
+  EXPECT_TRUE(comes(wiperWaterOnceADay)) << "no water has come since yesterday";
 }
 
 TEST(Status, TheCappingIsToldByTheCarriagesHeight) {
