@@ -37,8 +37,13 @@ void VX4_MediaMoveTask::Run() {
     state_.Go(State::idle);
   }
   if (pause_.Rises(Plotter.buttons.pause)) {
+    // This command pauses a job, or stops a feed. So there is no feed left for the feed key to stop.
     TWFapp::PostPanelUpdate(keyPause, /*ignored=*/1);
     state_.Go(State::idle);
+    // A short press of the feed key begins a feed when the key is released. If the key is held now, its
+    // release would begin a feed right after the pause. So `feedKey_` is told of a halt: the key then has to
+    // be released and pressed anew before it begins a feed.
+    if (isFeedPressed) std::ignore = feedKey_.MayMove(isFeedPressed, /*isHalted=*/true);
   }
   FollowHaltKeys();
 }
@@ -120,9 +125,12 @@ void VX4_MediaMoveTask::FollowHaltKeys() {
     TWFlogger::Printf(AutomatLog(), "Efw.SetStatus ST_HALT_STATUS");
     // The feed is stopped here, because the page that is shown during a halt has no button for that.
     TWFapp::PostPanelUpdate(keyMediaStop, /*ignored=*/0);
-  } else if (state == halt && keys.restoreHalt && !Plotter.emergencyHalt &&
-             MachineState.compare_exchange(before, stateBeforeHalt_)) {
-    TWFlogger::Printf(AutomatLog(), "Efw.SetStatus ST_RUNNING");
+  } else if (state == halt && keys.restoreHalt && !Plotter.emergencyHalt) {
+    // A homing that fails ends the halt's state by itself. So when the halt came during a homing that is over
+    // by now, the homing has succeeded.
+    const bool isHomed = stateBeforeHalt_ == initializing && !plotter_.MotionBusy;
+    if (MachineState.compare_exchange(before, isHomed ? ready : stateBeforeHalt_))
+      TWFlogger::Printf(AutomatLog(), "Efw.SetStatus ST_RUNNING");
   }
 }
 

@@ -126,6 +126,14 @@ TEST(Vx4, TheFeedKeyFeedsForwardsWhenShortBackwardsWhenLongAndStops) {
   EXPECT_TRUE(machine.IsOn("lamp.feed"));
   Press(machine, "pause");
   EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyPause));
+
+  ASSERT_TRUE(Feed(feedingStopped));
+  machine.Do("set key.feed 1");
+  machine.RunFor(300);
+  Press(machine, "pause");
+  machine.Do("set key.feed 0");
+  machine.RunFor(300);
+  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyPause)) << "no feed begins after the pause";
 }
 
 TEST(Vx4, TheRollKeysChangeTheSpeedOfAFeedAndOfNoLaterOne) {
@@ -156,7 +164,10 @@ TEST(Vx4, TheRestoreKeyReturnsToTheStateThatTheHaltInterrupted) {
 
   Parm("Options.EnableTUVAltRestore").SetInt(1);
   for (const auto& [before, after] :
-       {std::pair{ready, ready}, {maintenance, maintenance}, {emergency, initializationRequired}}) {
+       {std::pair{ready, ready},
+        {maintenance, maintenance},
+        {emergency, initializationRequired},
+        {initializing, ready}}) {  // the halt came when a homing had made its last motion
     SetMachineState(before);
     machine.Do("set key.halt 1");
     Press(machine, "restore");
@@ -167,7 +178,8 @@ TEST(Vx4, TheRestoreKeyReturnsToTheStateThatTheHaltInterrupted) {
     Press(machine, "restore");
     EXPECT_EQ(MachineState, after);
   }
-  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop, keyMediaStop, keyMediaStop))
+  EXPECT_THAT(machine.TakePanelCommands(),
+              ElementsAre(keyMediaStop, keyMediaStop, keyMediaStop, keyMediaStop))
       << "each halt ends a feed, and none begins";
   EXPECT_EQ(machine.Value("unwinder"), 0);
 }
