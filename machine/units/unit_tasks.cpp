@@ -102,7 +102,11 @@ void DRYER_LinkTask::FollowProgram() {
       !dryer.Ready.Value() && dryer.FabricPresent.Value() && dryer.link && dryer.link->IsConnected();
   const bool fault = dryer.Fault.Value();
   SetMachineWarning(warningDryerNotReady, notReady);
-  SetMachineWarning(warningWinderMaxDiameter, dryer.MaxDiamReached.Value());
+  // The dryer's program also tells when its roll of printed media is full. The machine's own winder has the
+  // same warning, so this task clears the warning only when it has set it.
+  const bool isRollFull = dryer.MaxDiamReached.Value();
+  if (isRollFull || wasRollFull_) SetMachineWarning(warningWinderMaxDiameter, isRollFull);
+  wasRollFull_ = isRollFull;
   // SetMachineWarning returns true only when the warning has changed.
   const bool faultBegins = SetMachineWarning(warningDryerFailure, fault) && fault;
 

@@ -27,6 +27,9 @@ class DRYER_LinkTask final : public UnitTask {
   /// dryer with media in it is not ready.
   void FollowProgram();
 
+  /// The dryer's roll had its greatest diameter in the last cycle. At first true, so that the first cycle
+  /// clears a warning that stands since before a restart of machine control.
+  bool wasRollFull_ = true;
   bool feedWasRefused_ = false;  ///< the feed was refused in the last cycle
   IntervalTimer refusal_;        ///< the time since a refused feed was last stopped
 };

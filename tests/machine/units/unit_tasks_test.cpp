@@ -104,14 +104,25 @@ TEST(DryerProgram, StopsTheFeedOnceASecondWhileNotReadyAndOnceAtItsFault) {
     for (; ms > 0; ms -= 100, machine.clock.advance_ms(100)) task.Run();
     return machine.TakePanelCommands();
   };
+  SetMachineWarning(warningWinderMaxDiameter, true);  // from before a restart
   dryer.FabricPresent.Set(true);
   EXPECT_THAT(commandsWithin(500), IsEmpty());
+  EXPECT_FALSE(HasMachineWarning(warningWinderMaxDiameter));
   EXPECT_TRUE(HasMachineWarning(warningDryerNotReady));
   MediaFeeding.Set(feedingForward);
   EXPECT_THAT(commandsWithin(1500), ElementsAre(keyMediaStop, keyMediaStop));
   dryer.Ready.Set(true);
   dryer.Fault.Set(true);
   EXPECT_THAT(commandsWithin(3000), ElementsAre(keyMediaStop));
+
+  SetMachineWarning(warningWinderMaxDiameter, true);  // for the machine's own winder
+  task.Run();
+  EXPECT_TRUE(HasMachineWarning(warningWinderMaxDiameter));
+  for (const bool isFull : {true, false}) {
+    dryer.MaxDiamReached.Set(isFull);
+    task.Run();
+    EXPECT_EQ(HasMachineWarning(warningWinderMaxDiameter), isFull);
+  }
 }
 
 TEST(Fold, StopsTheCarriageWithOneError) {
