@@ -84,7 +84,8 @@ void UI_PAGE_LogsPage::OnEnter() {
 }
 
 void UI_PAGE_LogsPage::OnLeave() {
-  ThePanel->DockLogWindow();
+  // OnLeave is also called when the page was only built out of sight. The log then stays where it is.
+  if (IsShown()) ThePanel->DockLogWindow();
 }
 
 void UI_PAGE_LogsPage::Refresh(bool /*timerTick*/) {

@@ -627,6 +627,20 @@ TEST_F(WithoutMachine, ResumingAsksForALoginAndOffersThePressureRoll) {
   EXPECT_TRUE(CTRL_IsRemoteMode() && Plotter.introduction.pressureRoll);
 }
 
+TEST_F(WithoutMachine, TheLogStaysOpenOverThePanelWhenABrowserBeginsToFollow) {
+  ASSERT_TRUE(program.Start());
+  EXPECT_TRUE(program.OnPanel([] {
+    TWFpanel& panel = TWFpanel::Instance();
+    panel.OverlayLogWindow();
+    panel.hasWebClient = true;
+    panel.RefreshAllPages(-1);
+    panel.hasWebClient = false;
+    const bool isCovered = panel.childAt(200, 400) != nullptr;
+    panel.DockLogWindow();
+    return isCovered;
+  }));
+}
+
 TEST_F(WithoutMachine, ShowsAJobAndAbortsItWhenTheOperatorIsSure) {
   ASSERT_NO_FATAL_FAILURE(StartAndHome());
   EXPECT_FALSE(program.IsEnabled(ID_ABORTPRINT));
