@@ -100,7 +100,8 @@ void AbortByButton() {
   const bool isTestPrint = TestPrintFlags != 0;
   if (!isTestPrint) {
     EnterLocalMode();
-    if (!EfwPanelApi::AskYesNo("<Abort current job?>")) return;
+    // After HideDryerPanel the page has to be displayed anew. An abort does that by changing the job's state.
+    if (!EfwPanelApi::AskYesNo("<Abort current job?>")) return Redisplay();
     // The answer is a decision of its own, so it gets a new mandate. With that the heads can go home although
     // a stop has come before the answer.
     scopeOfAnswer.emplace(TWFmandate());

@@ -8,6 +8,7 @@
 #include "machine/plotter.h"
 #include "model/media_profile.h"
 #include "model/records/counters.h"
+#include "model/words/job_state.h"
 #include "model/words/machine_state.h"
 #include "model/words/warnings.h"
 #include "support/test_program.h"
@@ -195,10 +196,22 @@ TEST(OperatorsPage, AUvMachineShowsItsInksTemperaturesAndSavesTheLampsPower) {
   constexpr int lampPowerOffset = 41;
   EXPECT_EQ(program.folder.read("Media/Default").at(lampPowerOffset), 65);
 
-  program.OnPanel([] { ThePanel->Widget(ID_CALORX_SHOW_PANEL).Activate(false); });
+  const auto showDryerPanel = [&] {
+    program.OnPanel([] { ThePanel->Widget(ID_CALORX_SHOW_PANEL).Activate(false); });
+    EXPECT_TRUE(program.IsShown(ID_CLOSE_REMOTE_PANEL));
+  };
+  showDryerPanel();
   program.TakePicture("dryer_panel");
   program.Tap(ID_CLOSE_REMOTE_PANEL);
   EXPECT_FALSE(program.IsShown(ID_CLOSE_REMOTE_PANEL));
+
+  JobState = JobStateCode::printing;
+  program.RunFor(600);
+  showDryerPanel();
+  program.Tap(ID_ABORTPRINT);
+  program.Answer("No");
+  EXPECT_FALSE(program.IsShown(ID_CLOSE_REMOTE_PANEL)) << "the question has closed it";
+  JobState = JobStateCode::idle;
 }
 
 class BeltBack : public testing::TestWithParam<int> {};
