@@ -99,6 +99,8 @@ void JobMotion::PrepareRollsAndLamps() {
   // Each lamp may shine between these two positions of the carriage, which are the ends of a pass.
   lamps.leftStart = lamps.rightStart = plan_.startX;
   lamps.leftEnd = lamps.rightEnd = plan_.endX;
+  // This sends power and positions to the legacy ink-supply unit, which switches the lamps.
+  CTRL_ApplyInkChannels(/*updateUnit=*/true, /*applyOutputs=*/false);
   lamps.enable = 1;
 }
 

@@ -20,6 +20,7 @@
 #include "printing/test_orders.h"
 #include "printing/test_prints.h"
 #include "simulation/devices/drives/drive.h"
+#include "simulation/devices/legacy/ink_unit.h"
 
 namespace fs = std::filesystem;
 using testing::ElementsAre;
@@ -256,9 +257,13 @@ TEST_F(JobsWithUv, TheLampThatTrailsIsOn) {
   ASSERT_TRUE(program.StartAndHome());
   const auto lamps = [] { return std::pair<bool, bool>(Plotter.uvLamps.left, Plotter.uvLamps.right); };
   CurrentMedia.uvLamps = 0;
+  CurrentMedia.uvLampPower = 50;
   program.Give(ID_TESTDRAW);
   ASSERT_TRUE(IsInPass(1));
   EXPECT_EQ(lamps(), std::pair(true, false));
+  const auto& unit = program.plant.device<sim::InkUnit>("104");
+  EXPECT_EQ(unit.parameter(60, 2), 2047) << "the power";
+  EXPECT_EQ(unit.parameter(12, 4), Plotter.uvLamps.leftEnd) << "where the left lamp goes off";
   ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
   EXPECT_EQ(lamps(), std::pair(false, false));
   CurrentMedia.uvLamps = 1;
