@@ -310,7 +310,12 @@ void MotionUnit::obey_roll(std::uint64_t risen) {
   // A homing is not disturbed by the commands for moving the roll.
   if (roll.motion() == Motion::homing) return;
 
-  const bool forward = is_commanded(static_cast<int>(Output::pressure_roll_pendulum));
+  const bool swings = is_commanded(static_cast<int>(Output::pressure_roll_pendulum));
+  if (!swings) swings_forward_ = true;
+  // A roll that swings turns round at each end of its way. Without the command to swing, the roll only
+  // returns to the lower end.
+  if (swings && (swings_forward_ ? roll.is_at_max() : roll.is_at_min())) swings_forward_ = !swings_forward_;
+  const bool forward = swings && swings_forward_;
   const bool is_at_end = forward ? roll.is_at_max() : roll.is_at_min();
   // An emergency keeps the roll from turning even when the master has already reset the emergency's error.
   const bool runs = is_commanded(static_cast<int>(Output::pressure_roll_move)) && may_start() &&

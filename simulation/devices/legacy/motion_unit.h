@@ -21,7 +21,8 @@ namespace sim {
 /// - X and Y take their speeds from parameter block 1, in levels of 500 counts per second. If a level for the
 ///   homing is 0, the homing runs at level 20.
 /// - Z runs at 400 counts per second, and S at 20,000. S runs while the command bit "P.Roll move" is on, but
-///   not beyond the ends of its way. "P.Roll fwd-rev" decides the direction.
+///   not beyond the ends of its way. S swings between them while "P.Roll fwd-rev" is on, and otherwise
+///   returns to the lower end.
 /// - Parameter block 1 has an anticipation for X and one for Y. A move of these axes already shows as over
 ///   when the axis is only so far away from its target.
 /// - A jog of a referenced X ends at the software limits of parameter block 1.
@@ -228,6 +229,7 @@ class MotionUnit : public LegacyUnit {
   [[nodiscard]] const LegacyAxis& at(Axis axis) const { return axes_[static_cast<std::size_t>(axis)]; }
 
   std::array<LegacyAxis, 4> axes_;
+  bool swings_forward_ = true;  ///< the direction of the moving roll S while it swings, at first forward
   bool latches_encoders_ = false;
   std::array<std::int32_t, 4> encoders_{};      ///< the values that the unit shows
   std::array<std::optional<Block>, 2> blocks_;  ///< the parameter blocks 1 and 2, once they have come

@@ -128,6 +128,19 @@ TEST_F(MotionUnitTest, ErrorsStopItUntilTheyAreAcknowledged) {
   }
 }
 
+TEST_F(MotionUnitTest, TheMovingRollSwingsOnlyWhileItIsToldTo) {
+  constexpr std::uint64_t move = std::uint64_t{1} << 54, swing = std::uint64_t{1} << 43;
+  device.set_way(Axis::s, {.from = 0, .to = 10'000});
+  send(1, move | swing);
+  for (int i = 0; i < 2; ++i) {
+    pass_until([&] { return device.position(Axis::s) >= 10'000; });
+    pass_until([&] { return device.position(Axis::s) <= 0; });
+  }
+  send(1, move);
+  pass(2000);
+  EXPECT_EQ(device.speed(Axis::s), 0);
+}
+
 TEST_F(MotionUnitTest, WiperEndsWhereItsMachineHasItEnd) {
   shake_hands(39, 27);
   EXPECT_TRUE(status(56));

@@ -499,8 +499,14 @@ TEST(LegacyMachine, ModelsDifferInWiperAndInkUnit) {
 TEST(LegacyMachine, ItsMovingRollStopsShortOfTheSwitches) {
   LegacyBench bench(3);
   bench.send("103", 1, bits({43, 54}));
-  bench.time.pass(4000);
-  EXPECT_GT(bench["moving_roll"], 400);
+  double highest = 0, lowest = 0;
+  for (int i = 0; i < 80; ++i) {
+    bench.time.pass(100);
+    highest = std::max(highest, bench["moving_roll"]);
+    lowest = std::min(lowest, bench["moving_roll"]);
+  }
+  EXPECT_GT(highest, 400);
+  EXPECT_LT(lowest, -20);
   EXPECT_THAT(bench.machine.damage(), IsEmpty());
 }
 
