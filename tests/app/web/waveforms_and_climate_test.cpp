@@ -127,7 +127,9 @@ TEST_F(MachineWeb, TheEditorChangesAWaveformInTheBrowser) {
 }
 
 TEST_F(MachineWeb, TheClimateIsPlottedInTheBrowser) {
+  program.Preset("HeadsLayout.NumberOfColors=3");
   ASSERT_TRUE(program.Start());
+  HeadTempColumns = 12;  // as on a machine where four colours share a head
   const std::int64_t now = plat::now().seconds;
   for (int quarter = 0; quarter < 96 * 3; ++quarter) {
     AppendEnvLog(now - 900 * quarter, 20 + quarter / 12 % 7, 45 + quarter / 5 % 15);
@@ -137,6 +139,8 @@ TEST_F(MachineWeb, TheClimateIsPlottedInTheBrowser) {
   Browser browser(program);
   ASSERT_TRUE(browser.Open("envgraph.html"));
   ASSERT_TRUE(browser.Await("days.data.datasets[0]?.data.length === 4"));
+  EXPECT_EQ(browser.Run("heads.legend.legendItems.map(item => item.text).join()"),
+            "Colour 1,Colour 2,Colour 3");
   browser.TakePictures("environment");
   browser.Click("#earlier");
   EXPECT_TRUE(

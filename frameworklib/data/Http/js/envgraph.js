@@ -41,13 +41,19 @@ const climateCurves = (temperature, humidity, xOf, more) => [
 ];
 
 // Returns the curves of the heads' temperatures and set points. `headtemp` has 16 values for each minute: the
-// temperatures of 8 columns of heads and then their 8 set points, in 1/100 °C.
-function headCurves({headtemp, num_colors: columns}) {
+// temperatures of 8 columns of heads and then their 8 set points, in 1/100 °C. A column without heads has no
+// temperatures, and gets no curves. The answer's `num_colors` does not tell how many columns have heads:
+// where colours share a head, that number is higher.
+function headCurves({headtemp}) {
   const series = place => points(headtemp.filter((_, i) => i % 16 === place), minute => minute / 60, 100);
-  return headColours.slice(0, columns).flatMap((colour, column) => [
-    curve(`Colour ${column + 1}`, colour, series(column)),
-    curve(`Set point ${column + 1}`, colour, series(column + 8), {borderDash: [4, 4], borderWidth: 1, isUnlisted: true}),
-  ]);
+  return headColours.flatMap((colour, column) => {
+    const temperatures = series(column);
+    if (temperatures.every(({y}) => y === null)) return [];
+    return [
+      curve(`Colour ${column + 1}`, colour, temperatures),
+      curve(`Set point ${column + 1}`, colour, series(column + 8), {borderDash: [4, 4], borderWidth: 1, isUnlisted: true}),
+    ];
+  });
 }
 
 // Shows the day with this index, which is 0 for the first day of the log. Without an index, shows the last
