@@ -103,6 +103,8 @@ TEST_F(WebPages, TheBrowserLogsTheMachineInAndOut) {
   EXPECT_TRUE(app.login.get().webLogin);
   EXPECT_THAT(Get("/access_logout", 1), AllOf(HasSubstr("Clear-Site-Data"), Not(HasSubstr("Logged as"))));
   EXPECT_EQ(app.login.get().userLevel, levelNone);
+  app.httpAuthDisabled = 1;
+  EXPECT_EQ(StatusLine(Get("/access_logout")), unauthorised) << "the browser would keep its login";
 }
 
 }  // namespace
