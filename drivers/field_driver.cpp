@@ -199,8 +199,8 @@ void FieldDriver::LogBits(LogLevel level, std::string_view prefix, std::uint32_t
 // Requests
 
 void FieldDriver::Refuse(int axis, const Request& request) {
-  // One error for each kind of motion, in the order of TWFmotion. The last kind is a request of the driver's
-  // own, which has no error of its own and so gets the error of a move.
+  // One error for each kind of motion, in the order of TWFmotion. The last kind, `own`, stands for all else
+  // that a driver does with an axis, such as setting its encoder. It shares the error of a move.
   constexpr TWFdriverError notStarted[] = {errorHomeNotStarted, errorMoveNotStarted, errorTorqueNotStarted,
                                            errorJogNotStarted, errorMoveNotStarted};
   Finish(axis, request.ticket, notStarted[static_cast<int>(request.motion)]);

@@ -12,8 +12,8 @@
 //
 // Any thread may call these functions but the automation cycle, unless a comment says otherwise. An operation
 // that sends something returns true when every controller or head concerned has taken it, and false without a
-// connection to the controllers. Each ink channel has a column of heads. Columns, rows and controllers count
-// from 0.
+// connection to the controllers. Each ink channel has a column of heads, even where several colours share a
+// head. Columns, rows and controllers count from 0.
 
 /// What HEAD_Control can be asked for.
 enum HeadRequest : int { headsOff = 0, headsStart = 1, headsRestart = 2 };
@@ -42,7 +42,7 @@ bool TWHC_SetAuxOutput(int output, int value);
 /// Chooses what the controllers report in HeadDiagnosticValues. With 25, for instance, they report what they
 /// read of the carriage's encoders. 0 ends the diagnostics.
 bool TWHC_SetDiagnosticValue(std::int32_t value);
-/// Has the controllers switch the power of their heads on or off. After a command to switch off, no
+/// Makes the controllers switch the power of their heads on or off. After a command to switch off, no
 /// controller counts as in use, even if one has refused the command. The functions that concern every
 /// controller in use then return false, until the power is switched on or the heads are started again.
 bool TWHC_SetHeadsPower(bool on);
@@ -56,9 +56,9 @@ bool TWHC_Spitting(Spitting::Type type, bool whilePrinting = false);
 std::int32_t TWHC_QueryState(int controller);
 
 // These functions concern single heads.
-/// Sends a head its waveform, which are the pulses that suit its ink. `name` is that of the waveform's file,
-/// and `colour` the code of the ink's colour. Without `force` nothing is sent when the head has the same
-/// waveform already.
+/// Sends a head its waveform: the pulses that suit its ink. `name` is that of the waveform's file, and
+/// `colour` the code of the ink's colour. Without `force` nothing is sent when the head has the same waveform
+/// already.
 bool HEAD_DownloadWaveform(int column, int row, std::string_view name, int colour, bool force);
 /// Sends all heads the waveforms of their ink channels. Channels without a waveform are left out.
 bool HEAD_DownloadWaveforms(bool force);

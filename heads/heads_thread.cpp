@@ -149,7 +149,7 @@ class HeadsThread {
     wake_.set();
   }
 
-  /// Has the thread switch the heads off, and waits until it has ended.
+  /// Makes the thread switch the heads off, and waits until it has ended.
   void End() {
     ending_ = true;
     wake_.set();
@@ -185,8 +185,8 @@ class HeadsThread {
     Disconnect();
     Enter(HeadsStateCode::initializing, "<Heads initialization...>");
     HeadsLayoutChanged = false;  // this start uses the present layout
-    // The records of the heads' temperatures have a column for each colour, also where colours share a head.
-    // HeadDpiFactor tells how many colours share one.
+    // Browsers are told this number of colours for the curves of the heads' temperatures. Where several
+    // colours share a head (HeadDpiFactor), the number is higher than that of the machine's colours.
     HeadTempColumns = HeadColumnCount() * HeadDpiFactor();
     UsePlacedPorts();
     // The program can drive only simulated heads. So on a real machine the start fails, unless the switch

@@ -54,7 +54,7 @@ class SimulatedHeads final : public HeadLink {
   // With these functions tests look at the controllers, and change their heads.
   [[nodiscard]] Controller ControllerAt(int controller) const;
   [[nodiscard]] Head HeadAt(HeadPort head) const;
-  /// Has the head report these errors and warnings, which have a bit for each kind.
+  /// Makes the head report these errors and warnings, which have a bit for each kind.
   void SetFaults(HeadPort head, std::uint32_t errors, std::uint32_t warnings = 0);
   /// Replaces the head at a port by a new one. With the serial number 0 the port is left empty.
   void ExchangeHead(HeadPort head, std::int32_t serial);

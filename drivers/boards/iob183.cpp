@@ -103,8 +103,8 @@ std::shared_ptr<IOB183> IOB183::Create(std::string_view name, int id, std::strin
 
 IOB183::IOB183(std::string_view name, int id, std::string_view address)
     : IobMotorBoard(model, objectNames, name, id, address) {
-  // On this board errorHomeTimeout has two causes: the search has not found the home switch, or the board has
-  // not ended its own homing. The sub-code tells which one it was.
+  // The base class raises errorHomeTimeout with this sub-code when the board does not end its own homing.
+  // When the home switch is not found, SearchHomeSwitch raises the error with the sub-code `switchNotFound`.
   homeTimeoutSubCode_ = homingNotEnded;
   // The base class has offered the digital channels already.
   OfferChannels(analogIn, environment_, {.count = 2});
@@ -260,7 +260,7 @@ void IOB183::SearchHomeSwitch() {
     commands_.Set(command::startJog, false);
   } else if (state_.HasLasted(beginTimeout)) {
     // No jog runs. Either it has never begun, or it has ended before the driver has seen the axis on the
-    // switch.
+    // switch. An error of the board also ends the jog, and is not told apart here.
     return Fail("Home Execution Begin Timeout (search phase)", errorHomeNotStarted);
   } else if (commands_.IsSet(command::startJog)) {
     return;  // the jog has not begun yet

@@ -42,7 +42,7 @@ class IOB224 : public IobBoard {
   void SetLatchTime(int input, int ms);
   /// Tells the board what it has to do by itself when an analog input reaches `threshold`. What `action`,
   /// `ms` and `flag` mean is up to the board's firmware. Before the board is set up, this function does
-  /// nothing. The caller then has to give the action again later.
+  /// nothing. The caller then has to give the action again later, as each homing of the machine does.
   void SetThresholdAction(int input, int action, int threshold, int ms, int flag);
 
   ACC_IMAGE inputs_, analogInputs_, outputs_, analogOutputs_;

@@ -161,10 +161,10 @@ void IOB238::Process() {
   for (int i = 0; i < buttonCount; ++i) {
     if (leds_[i] != nullptr) outputs_.Set({ledBits * i, ledBits}, *leds_[i]);
   }
-  // A contact also counts as pressed while a variable that was added to it is set, such as that of another
-  // unit's key. PressedContacts has to be called in every cycle for that, even while its result does not
-  // count yet. While the variable is 0, each call takes a new mandate for its next press (HeldKey). Otherwise
-  // a stop that comes in this time would keep that press from counting.
+  // PressedContacts has to be called in every cycle, even while its result does not count yet. A contact can
+  // also be pressed by a variable that was added to it, such as that of another unit's key. While the
+  // variable is 0, each call takes a new mandate for its next press (HeldKey). Without these calls, a stop
+  // that comes in this time would keep the next press from counting.
   const std::uint64_t pressed = PressedContacts();
   if (AreInputsOlderThanTheStart()) return;
 

@@ -7,6 +7,7 @@
 
 namespace {
 
+// Each object has an index, a sub-index and a length in bytes.
 constexpr DeviceObject deviceNameObject{0x1008, 0, 17}, softwareVersionObject{0x100A, 0, 4};
 
 }  // namespace
@@ -25,7 +26,8 @@ int IobBoard::InitDevice() {
     TheBus.Disconnect();
     return initDeviceMismatch;
   }
-  // The board tells its version as a text of four digits, such as "0110".
+  // The board tells its version as a text of four digits, such as "0110". A version that cannot be read
+  // counts as 0, so every firmware package is newer.
   const std::string digits = ReadText(softwareVersionObject).value_or("");
   firmwareVersion_ = std::atoi(digits.c_str());
   version.set(*board + " V" + digits);

@@ -48,7 +48,8 @@ class IobBoard : public FieldDriver {
   /// Returns true when the board may get new firmware. The start has read the present version before it calls
   /// this function.
   [[nodiscard]] virtual bool MayBeUpdated() const { return FirmwareVersion() != pinnedVersion; }
-  /// Writes the board's settings, and returns a TWFinitResult.
+  /// Writes the board's settings, and returns a TWFinitResult. A setting that the board refuses raises an
+  /// error, but ends the start only when the setting comes from a dictionary.
   [[nodiscard]] virtual int SetUp() = 0;
 
   /// Returns the name that the board tells, or an empty text when the name cannot be read.

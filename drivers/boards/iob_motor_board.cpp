@@ -65,7 +65,8 @@ constexpr TWFerrorRow errorRows[] = {
     {72, "$u|<Axis positioning error>"},
 };
 
-/// The names of the bits in the log, from bit 0 on. A bit without a name is not logged.
+/// The names of the bits in the log, from bit 0 on. A bit without a name is not logged. The first bit of the
+/// inputs is "Ready" only on an IOB183 with old firmware. With newer firmware it is "Aux In".
 constexpr std::string_view statusNames[] = {
     "RUN ",   "", "ERROR ", "SND_POS ", "NO_PARMS ",   "POS_1 ",   "POS_2 ",
     "POS_3 ", "", "",       "",         "NO_ENV_SENS", "REF_DONE", "EMERGENCY"};
@@ -139,9 +140,9 @@ void IobMotorBoard::LogChangedWords() {
 }
 
 void IobMotorBoard::RunIdle() {
-  // After a motion HasLasted first tells how long the board has had to end its last order. Once the axis
-  // stands and nothing is asked of it, each cycle starts the time anew (ResetTimer below). From then on
-  // HasLasted tells how long a new request has been waiting.
+  // `state_` measures how long the board has had to end its last order. While the axis stands and nothing is
+  // asked of it, each cycle starts this time anew (ResetTimer below). So for a request that comes then, it is
+  // the time for which the request has been waiting.
 
   // The board may not have seen yet that its last order was taken back, and could still begin it. So the axis
   // counts as standing only after the board has had the time to see that.
@@ -247,9 +248,9 @@ void IobMotorBoard::RunState() {
 void IobMotorBoard::FollowWithdrawal() {
   using enum State;
   // In the states `endings` there is nothing left to break off. In the states `underWay` the board has begun
-  // the motion. This function then does not look for stops, because machine control decides whether a stop
-  // halts this axis. To halt the axis, machine control gives up the request (TWFdrv::Abandon), and this
-  // function then ends the homing or move.
+  // the motion, and machine control decides whether a stop halts this axis. If so, it gives up the request
+  // (TWFdrv::Abandon). In all other states a stop ends the motion here, also while the IOB183 turns the axis
+  // to search for the home switch.
   constexpr State endings[] = {idle, homeEnd, jogEnd, moveEnd, moveResetEncoder};
   constexpr State underWay[] = {homeWaitEnd, jogWaitRelease, jogWaitEnd, moveWait};
   const auto isOneOf = [&](std::span<const State> states) {
@@ -260,7 +261,6 @@ void IobMotorBoard::FollowWithdrawal() {
   const bool isStillAsked = newest.on && newest.ticket == request_.ticket;
   // `failure_` becomes the result of the request. Unlike in FailWith, it is not raised as an error.
   if (!isOneOf(underWay) && HasBeenStopped(request_)) {
-    // A stop has come before the board has begun the motion.
     failure_ = NotStarted(request_.motion);
   } else if (request_.motion == TWFmotion::jog || isStillAsked) {
     return;  // the motion goes on; the states of a jog notice themselves when its request ends
@@ -341,8 +341,8 @@ void IobMotorBoard::StartJog() {
   const TWFaxis& axis = axes[0];
   const bool isReverse = axis.jogDirection == directionReverse;
   WriteRamps(axis.jogAcc, axis.jogDec);
-  // A jog lasts until it is released. So whoever has asked for it waits only for its beginning, and is let go
-  // now.
+  // A jog lasts until it is released. So whoever has asked for it is let go now, even before the board has
+  // begun the jog.
   LetWaitersGo(0, request_.ticket);
   Log(logProgress, "%s Jog Request Speed=%d", isReverse ? "Negative" : "Positive", axis.jogSpeed.load());
   // The motor gets its power now. The order to jog follows a moment later (OrderJog).
@@ -426,6 +426,7 @@ void IobMotorBoard::WaitForMoveBegin() {
     commands_.Set(command::motions, 0);
     return state_.Go(State::moveWait);
   }
+  // A move also fails here when it was over before the driver has seen "Execute".
   if (state_.HasLasted(beginTimeout)) Fail("Move Execution Begin Timeout!", errorMoveNotStarted);
 }
 

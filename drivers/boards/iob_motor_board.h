@@ -46,7 +46,8 @@ class IobMotorBoard : public IobBoard {
   IobMotorBoard(const Model& model, std::span<const TWFsdoName> objectNames, std::string_view name, int id,
                 std::string_view address);
 
-  // What these functions do differs between the two boards. They are called on the cycle thread.
+  // What these functions do differs between the two boards. They are called on the cycle thread. When they
+  // write an object, the cycle waits for the board's answer.
   /// Called in every cycle, before the driver does anything else.
   virtual void BeginCycle() {}
   /// Begins a request of the driver's own kind (TWFmotion::own), such as one that sets the encoder. A

@@ -15,7 +15,7 @@ constexpr int firstDevice = 2, lastDevice = 7, moduleCount = 8, chainCount = 7;
 /// The version of the controller's program. This byte comes with the status bytes of the seven safety chains,
 /// and lies behind them.
 constexpr ACC_FIELD programVersion = ACC_FIELD::Byte(7);
-/// The command that has the controller learn which units are on the safety bus.
+/// The command that makes the controller learn which units are on the safety bus.
 constexpr ACC_FIELD teach = ACC_FIELD::Bit(0);
 constexpr unsigned chainOnline = 1;  // the bit of a chain's status byte that is set while the chain works
 

@@ -46,7 +46,7 @@ class FLEXI : public FieldDriver {
   /// Binds the variable to the whole status byte of an external device ("Dev2" to "Dev7"), of a module or of
   /// a safety chain. Returns false when `name` names none of these.
   [[nodiscard]] bool BindStatusByte(std::string_view name, TWFflag& variable);
-  /// Has the controller learn which units are on its safety bus now. The start-up page offers this. Takes
+  /// Makes the controller learn which units are on its safety bus now. The start-up page offers this. Takes
   /// 500 ms, so the automation cycle must not call this function.
   void Teach();
   /// Sets the text that the answer to "Status" contains while an input is off. A cover's input, for example,

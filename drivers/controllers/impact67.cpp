@@ -108,17 +108,15 @@ void IMPACT67::ReadProcessData() {
   // Here an "emergency" is a message in which the module reports a fault of its own. The machine's emergency
   // stop has nothing to do with it. The code is 0 while the module reports no fault.
   const int code = device->emergency.get().code;
-  // `raisedEmergency_` is the emergency that was raised last, and is not raised again while it lasts. When
-  // the module reports another one, or none, the last one is over. It is forgotten here, so that it is raised
-  // again if it comes back.
+  // An emergency is raised only once while it lasts. When the module reports another one, or none, the last
+  // one is over. It is forgotten here, so that it is raised again if it comes back.
   if (code != raisedEmergency_) raisedEmergency_ = 0;
   // `fault_` is the present fault. While there is one, no further fault is raised. A low supply is left to
   // Process, because it only counts when it lasts. Codes without a text are not known to the driver.
   if (code == 0 || fault_ != 0 || code == lowSupply || TWFdrv_TableText(errorRows, code).empty()) return;
-  // `shownError_` is the error that GetInfo tells. Process may clear `fault_` and `shownError_` while the
-  // emergency lasts, for example because the module's status arrives later than the emergency and still says
-  // that the module is well. So both are set here again. But the error is raised only once for each
-  // emergency.
+  // Process may have cleared `fault_` and `shownError_` although the emergency lasts, for example because the
+  // module's status arrives later than the emergency and still says that the module is well. So both are set
+  // here again, without raising the error again.
   shownError_ = fault_ = code;
   if (std::exchange(raisedEmergency_, code) != code) SetError(errorDriver, code);
 }

@@ -86,14 +86,15 @@ void MSA501::SendRefresh() {
 
 bool MSA501::SendNodeId() {
   // The number is written only once. Otherwise a sensor that goes on answering under its old number would
-  // have the buses connect again for ever.
+  // make the buses connect again for ever.
   const int id = std::exchange(newNodeId_, 0);
   return id != 0 && id != device->node && Write(nodeId, id);
 }
 
 void MSA501::ReadState() {
   const std::optional<std::int64_t> error = ReadNumber(errorAtStart);
-  // A state that cannot be read counts as an error too.
+  // An error at the start is only logged here. The driver raises an error when the sensor sends an emergency
+  // (WatchEmergency). A state that cannot be read counts as an error too.
   beganWithError_ = error != 0;
   axes[0].ready = !beganWithError_;
   // The offset is read only for the log.

@@ -8,7 +8,7 @@
 
 /// The driver of a sensor that reads its position from a magnetic tape. Axis 0 has the sensor's position, and
 /// its speed in mm/s. The sensor sends them as often as `encoderRefresh` of the axis says, which is every 500
-/// ms at first. When that value changes, the cycle writes it into the sensor.
+/// ms at first. When that value changes, the cycle writes it into the sensor, and waits for the answer.
 ///
 /// "Ready" of the axis is set at the start, unless the sensor then reports an error. An emergency message, in
 /// which the sensor reports a fault of its own, clears "Ready". An axis that is not ready becomes ready after

@@ -14,7 +14,7 @@ constexpr ACC_FIELD statusWord = ACC_FIELD::Word(0), actualSpeed = ACC_FIELD::Wo
 // The inverter receives its control word and the speed that the motor is to have.
 constexpr ACC_FIELD controlWord = ACC_FIELD::Word(0), targetSpeed = ACC_FIELD::Word(1).Signed();
 // While this bit of the control word is set, the inverter's own terminals start and stop the motor. The
-// monitors show the bit as "Reverse".
+// monitors call the bit "Reverse", but the motor's direction is the sign of its speed.
 constexpr ACC_FIELD terminalsCommand = ACC_FIELD::Bit(11);
 
 /// The process data as the monitors show them, bit by bit. The inverter has them in its sixth object of each
@@ -210,15 +210,15 @@ void ATV312::Process() {
 void ATV312::RunJog() {
   switch (state_.Get()) {
     case State::idle:
-      // The power-up takes several cycles. NextJog returns true in each of them while the jog is requested.
-      // The last call of PowerUp starts the jog, and enters the state `waitRelease`.
+      // The power-up takes several cycles, all in the state `idle`. NextJog returns true in each of them
+      // while the jog is requested. The last call of PowerUp starts the jog, and enters `waitRelease`.
       if (NextJog()) PowerUp();
       return;
     case State::power:
     case State::waitExec:
     case State::waitRelease:
-      // Only `waitRelease` is ever found here. PowerUp leaves `power` in the cycle that enters it, and
-      // nothing enters `waitExec`.
+      // Only `waitRelease` is ever found here. PowerUp enters `power` just before `waitRelease`, in the same
+      // call, and nothing enters `waitExec`.
       if (IsJogHeld()) return SendJogSpeed();
       commands_.Set(targetSpeed, 0);
       Log(logWords, "Jog Released");

@@ -9,6 +9,9 @@
 /// Drives an ATV312 inverter. Speeds are in revolutions per minute. The inverter has 6 digital inputs, one
 /// analog input and one analog output. Its digital outputs are 3 relays.
 ///
+/// An inverter that fails during a jog does not end the jog. The driver raises the inverter's error, and the
+/// jog lasts until it is released.
+///
 /// SetConfig has these settings:
 /// - "ConfigFile" {file}: the inverter's dictionary
 /// - "Terminal Control" {on}: while this is on, switches at the inverter's own terminals start and stop the

@@ -102,9 +102,9 @@ void LXM32::PowerUpHeld() {
     return Go(Phase::waitMode);
   }
   // While the drive has no power yet, jog and torque differ. A jog fails after `longestJogPowerUpMs`. A
-  // torque has no such limit, and fails only when the drive shows an error. At first the error bit may still
-  // be left over from a former motion. So it only counts when `staleErrorMs` have passed since it was first
-  // seen: HasLasted counts from its first call in this phase, and a torque does not call it before.
+  // torque waits until it is released or halted, or until the drive shows an error. At first the error bit
+  // may still be left over from a former motion. So it only counts when `staleErrorMs` have passed since it
+  // was first seen: HasLasted counts from its first call in this phase, and a torque does not call it before.
   if (isJog && !hasPower && HasLasted(longestJogPowerUpMs)) return FailByFault("Jog wait power");
   if (!isJog && Shows(status::error) && HasLasted(staleErrorMs)) return FailByFault("Torque wait power");
   // When the drive has power, it only has to take the order for the operating mode. If that takes too long,

@@ -21,7 +21,7 @@ class M200 : public InverterDrive {
 
   bool SetConfig(std::string_view name, TWFvalues values) override;
   /// Resets the inverter's fault, whether or not it has one. The caller waits 200 ms for that. Always returns
-  /// true.
+  /// true. To be called while the motor stands, because a jog under way would lose its order to run.
   bool ResetFault() override;
   /// Returns true from the request of a jog until the jog has ended: because the motor stands, because the
   /// inverter has failed, or because the motor has taken too long to stop. `axis` does not count, as there is

@@ -155,7 +155,8 @@ void MKT::WaitForAcknowledge() {
 void MKT::RunMove() {
   const TWFstopMode stop = axis_.stopRequest;
   if (stop == stopPlain) {
-    // TWFdrv::Stop was called. A cleared bit `noQuickStop` orders the quick stop.
+    // TWFdrv::Stop was called. The next request for a move or jog clears `stopRequest` again. A cleared bit
+    // `noQuickStop` orders the quick stop.
     ChangeControl(0, control::noQuickStop);
     Log(logProgress, "MOVE_WAIT: QuickStop raised");
     return Go(Phase::quickStopAck);

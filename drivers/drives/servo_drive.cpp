@@ -169,6 +169,7 @@ void ServoDrive::FollowResetRequest() {
 bool ServoDrive::ResetFaultIfDue() {
   const bool isUnderWay = (Control() & control::resetFault) != 0;
   if (!isUnderWay) {
+    // A reset that the drive does not need stays due for now. FollowResetRequest forgets it after a while.
     if (!isResetDue_ || !NeedsReset()) return false;
     // A drive with a fault gets no power during the reset. After any other error it keeps its power, because
     // the motor may be holding the heads up.
@@ -284,8 +285,8 @@ void ServoDrive::KeepIdlePower() {
   // A drive with a fault gets no power, whatever the command says. This cannot cut the reset of the fault
   // short, because Process does not call this function during such a reset.
   if (axis_.fault != 0) return SetControl(control::off);
-  // This order replaces the whole control word, so it also ends a reset that is under way. Once the drive is
-  // off, a new reset can be made during the halt. The last line of this function keeps its bit.
+  // This order replaces the whole control word, so it also cuts off a reset that is under way. A reset that
+  // is asked for later in the halt is not cut off: the last line of this function keeps the reset's bit.
   if (mustLosePower) return SwitchOff(HaltedControl());
   // The command Power is set. It gives the drive power, except during a halt, in which the drive stays
   // without power.
@@ -441,6 +442,7 @@ void ServoDrive::AwaitStop(Phase phase) {
 }
 
 void ServoDrive::LimitStop(TWFdriverError error) {
+  // With the time-out 0 a move of an MKT may take any time, but no stop may.
   const std::int32_t timeout = axis_.timeout;
   if (sinceProgress_.ElapsedMs() >= (timeout > 0 ? timeout : usualTimeout)) GiveUp(error);
 }
@@ -501,7 +503,7 @@ void ServoDrive::End(int code) {
     SendHeldValue(false);  // the speed of the jog, or the torque, becomes 0
   }
   OnEnd(motion);
-  axis_.resetRequest = 0;
+  axis_.resetRequest = 0;  // an axis reset only stops the motion under way, and resets no fault
   axis_.stopSpeed = 0;
   // The delay "PowerTimeout", after which an idle axis loses its power, begins anew.
   powerOffDelay_.Reset();

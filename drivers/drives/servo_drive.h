@@ -42,7 +42,7 @@
 /// - "EncoderScaling" {revolutions, units}: while the motor makes `revolutions` revolutions, its position
 ///   changes by `units`
 /// - "PowerTimeout" {ms}: how long an idle axis keeps its power without the command Power
-/// - "MillimetersPerRound" {mm}: is stored, but has no effect
+/// - "MillimetersPerRound" {mm}: is stored, but has no effect, and no machine sets it
 ///
 /// SetConfig also takes these, for the running axis:
 /// - "HomePosition" {position}: requests a homing on the spot, which gives the motor's place this position
@@ -176,7 +176,8 @@ class ServoDrive : public FieldDriver {
   virtual void StepMove() = 0;
   /// Returns true when the halt is over. Called in each cycle of the phases `haltAck` and `haltWait`.
   [[nodiscard]] virtual bool HasHalted() = 0;
-  /// Called whenever a motion ends, before those who wait for it are let go.
+  /// Called whenever a motion ends, before those who wait for it are let go. After a homing, even one that
+  /// has failed, this function takes the drive's power away.
   virtual void OnEnd(TWFmotion motion) = 0;
 
   // The process data, which any thread may read.
@@ -546,9 +547,9 @@ class ServoDrive : public FieldDriver {
   IntervalTimer powerOffDelay_;  ///< time for which the idle axis has not wanted power
   IntervalTimer powerOffWait_;   ///< time since the drive was ordered to switch off
   IntervalTimer powerOrder_;     ///< time since the control word last switched the power on or off
-  /// False when the control word has switched the power on or off, and the drive has not shown since then
-  /// that its power is off. While this is false, a motion that begins within `longestDelayMs` of the last
-  /// such order does not trust at first what the drive shows of its power (IsPowerStatusNew).
+  /// True when the drive has shown that its power is off, and has got no order since then that switches its
+  /// power. A motion that begins then can trust what the drive shows. While this is false, the drive may
+  /// still show its power from before the last such order, for `longestDelayMs` at most (IsPowerStatusNew).
   bool hasShownPowerOff_ = true;
   bool hadNewPowerOrder_ = false;  ///< true when the power was switched just before the motion began
   bool isResetDue_ = false;        ///< true while a reset that was asked for has yet to begin

@@ -134,7 +134,7 @@ void ServoDrive::WaitForHomingEnd() {
     isHaltOrdered ? EndHalted() : Go(Phase::end);
   } else if (HasLasted(axis_.timeout)) {
     Log(logFaults, "Home Execution Timeout");
-    Fail(errorHomeTimeout);
+    Fail(errorHomeTimeout);  // the motor does not search on, because each homing ends without power (OnEnd)
   } else if (MustHomingStop() && !isHaltOrdered) {
     // A homing has no phases for a halt. So this phase goes on until the drive shows that the motor stands.
     // The machine is told how fast the motor turned when the halt began.

@@ -46,7 +46,7 @@ void ServoDrive::StepPositioning() {
   if (!isUnderWay && IsHaltAsked()) return EndHalted();
   // Later the motor may turn, so the drive has to halt it. In `waitStart` the drive gets the order here. In
   // `run` StepMove gives this order, and also stops the motor of a jog that was released. A jog that is
-  // released in `waitStart` usually goes on to `run` first.
+  // released in `waitStart` first goes on to `run`, unless MKT::DelayStart still holds its motor back.
   if (GetPhase() == Phase::waitStart && HaltIfAsked()) return;
   StepMove();
 }
@@ -86,7 +86,8 @@ void ServoDrive::FollowJogPosition() {
 
 /// Looks whether a newer move is requested. The motion under way is a move, or a jog that is carried out as a
 /// move to the software limit. If the motor can go on to the goal of the newer move, the motion under way
-/// takes this goal over. Otherwise the newer move waits until the motion has ended.
+/// takes this goal over. Otherwise the newer move waits until the motion has ended. A move under way also
+/// takes over a relative goal. The drive then decides from where the distance counts (see NoteTakenGoal).
 void ServoDrive::FollowMoveRequest() {
   // The motion under way does not take over a move that has to be refused. Such a move fails when its turn
   // comes.
@@ -278,9 +279,9 @@ bool ServoDrive::FailIfAstray() {
   // Up to a twentieth of a revolution beside the target still counts as at the target.
   const bool isAtTarget = miss * partsOfRevolution * scaling.revolutions <= scaling.units;
   if (isAtTarget) return false;
-  // While `hasLeftTarget_` is false, the drive has shown a target as reached ever since it got its goal. That
-  // may be an old status, the last one from a drive that is lost from its bus. So the drive gets more time,
-  // and the bus can report the loss first.
+  // Usually the motor has `longestSettlingMs` to settle. But while `hasLeftTarget_` is false, the drive has
+  // not even shown that it has left its former target. Its status may be the last one before it was lost from
+  // its bus. So it gets `longestStartMs`, in which the bus can report the loss first.
   if (astray_.Tick(hasLeftTarget_ ? longestSettlingMs : longestStartMs)) {
     Log(logFaults, "Move TARGET but position is off by %lld", static_cast<long long>(miss));
     Fail(errorMoveTimeout);

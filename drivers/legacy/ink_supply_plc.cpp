@@ -184,7 +184,7 @@ bool Legacy_InkSupply_PLC::TransmitInkSupplyParameters() {
 
 void Legacy_InkSupply_PLC::Process() {
   static constexpr Wire outputs[] = {
-      // The unit follows the carriage by this encoder, and on a UV machine switches the lamps by it.
+      // The unit follows the carriage by an encoder, and on a UV machine switches the lamps by it.
       {resetEncoderBit, Plotter.inkUnit.resetEncoder},
       {wiperWaterBit, Plotter.waterPump},
       {vacuumByPumpBit, Plotter.inkSupply.vacuumByPump},

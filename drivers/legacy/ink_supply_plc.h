@@ -57,5 +57,6 @@ class Legacy_InkSupply_PLC : public LegacyUnit {
   StateMachine resetState_{"Reset InkSupply", {"IDLE", "ATTESA SET", "ATTESA ACK"}};
 };
 
-/// Registers the texts of the unit's errors. One text depends on the machine's model.
+/// Registers the texts of the unit's errors. To be called by whoever makes the driver. One text depends on
+/// the machine's model.
 void LEGACY_RegisterInkSupplyErrors(Legacy_InkSupply_PLC& unit);

@@ -287,7 +287,8 @@ class XHome : public MotionSequence {
 
  private:
   void RunOwnState() override { Command(true); }
-  /// Any error that the unit shows, even a warning, ends a homing that has begun.
+  /// Any error that the unit shows, even a warning, ends a homing that has begun. A homing that the unit does
+  /// not begin fails after `startTimeout`.
   bool IsStopped() const override { return state_.Is(State::waitEnd) && unit_.HasErrorFlag(); }
 
   /// Logs how the homing goes on. Called before each change of the homing's step.
@@ -340,8 +341,8 @@ class Jog : public MotionSequence {
     if (state_.HasLasted(startTimeout)) Fail(layout_.notStarted);
   }
 
-  /// Waits until the jog is released or the unit has ended it. A jog of X or Y also ends as soon as the unit
-  /// shows an error. An error alone does not end a jog of Z.
+  /// Called in each cycle until the jog is released or the unit has ended it. A jog of X or Y also ends as
+  /// soon as the unit shows an error. An error alone does not end a jog of Z.
   void WaitForRelease() {
     if (IsHeld() && IsRunning() && (IsOfZ() || !unit_.HasErrorFlag())) return;
     ClearCommands();

@@ -19,8 +19,8 @@ constexpr int codesPerAxis = 100;
 constexpr int linkFailure = 2, linkCodes = 500;
 
 /// The unit's codes for which the operator gets no error box: the emergency (30), which the panel answers by
-/// itself, and the errors 11, 12, 17 and 18 of single axes, which are position limits on the motor boards
-/// (IobMotorBoard). The unit is told to reset all these errors like any other.
+/// itself, and the errors 11, 12, 17 and 18 of single axes. On the motor boards (IobMotorBoard) errors with
+/// these numbers are position limits. The unit is told to reset all these errors like any other.
 constexpr int unraisedCodes[] = {30, 111, 112, 117, 118, 211, 212, 311, 312, 317, 318, 417, 418};
 /// The unit's codes for X, Y, Z and S when the axis is not homed.
 constexpr int notHomedCodes[] = {3, 4, 22, 59};

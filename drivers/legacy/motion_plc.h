@@ -183,5 +183,5 @@ class Legacy_Motion_PLC : public LegacyUnit {
   bool isRollAskedFor_ = false, wasRollAskedFor_ = false;
 };
 
-/// Registers the texts of the unit's errors.
+/// Registers the texts of the unit's errors. To be called by whoever makes the driver.
 void LEGACY_RegisterMotionErrors(Legacy_Motion_PLC& unit);

@@ -5,8 +5,8 @@
 namespace {
 
 constexpr int parameterIndex = 0x2500;  ///< the unit's object that takes the parameters
-/// The first sub-code of the bus error when the node has refused a transfer. Other sub-codes stand for other
-/// failures, such as a node that has not answered.
+/// The first sub-code of the bus error when the node has refused a transfer. After any other failure, such as
+/// that of a node that has not answered, this sub-code has another value.
 constexpr int refusedByNode = 4;
 constexpr int mostTries = 4;  ///< how often a block is sent that the unit refuses
 

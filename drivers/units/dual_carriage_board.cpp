@@ -27,7 +27,7 @@ constexpr std::int64_t MirroredLevels(std::int64_t word) {
 }
 /// Returns the word of the valves with the inks in reverse order. There are four groups of four bits, with
 /// one bit for each ink: the valves A of the inks 1 to 4, their valves B, the valves A of the inks 5 to 8,
-/// and their valves B.
+/// and their valves B. Valves A are at the inlet of the heads, and valves B at the outlet.
 constexpr std::int64_t MirroredValves(std::int64_t word) {
   return Swapped(Swapped(Swapped(word, 8), 2), 1);
 }

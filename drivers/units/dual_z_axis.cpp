@@ -219,7 +219,8 @@ void DualZaxis::PassJogOn(int axis, bool on, int direction) {
 
 void DualZaxis::StartJog(int axis, int direction) {
   SetEncoderRefresh(refreshInMotion);
-  // The limits of the beam hold for both motors, even when only one of them jogs.
+  // The limits of the beam hold for both motors, even when only one of them jogs. Later moves to a position
+  // have to keep within these limits as well, because Move sets none.
   for (const TWFdrvPtr& motor : MotorsOf(joint)) {
     motor->axes[0].minPosition = axes[joint].minPosition.load();
     motor->axes[0].maxPosition = axes[joint].maxPosition.load();
@@ -280,7 +281,7 @@ void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value
   constexpr int leastHomingMs = 800;
   // The whole homing has the mandate of its caller, so after a stop none of its later steps begins.
   const TWFmandate::Scope scope;
-  const long long difference = Distance(sensor1, sensor2);  // is logged at the start and again at the end
+  const long long difference = Distance(sensor1, sensor2);  // at the start; the log shows it at the end too
   const auto log = [&](const char* moment) {
     TWFlogger::Printf(mainLog_, "ZHome %s: ABS_E 1=%d, ABS_E 2=%d, delta ABS_E =%lld", moment,
                       Position(sensor1), Position(sensor2), difference);
@@ -397,7 +398,7 @@ void DualZaxis::KeepPower(bool isBusy, bool wasBusy) {
   for (const TWFdrvPtr& motor : MotorsOf(joint)) {
     motor->axes[0].power = keepsPower_;
     // A motor that is held back begins no request. Both are held back at rest, and in the first cycle of a
-    // new request. After that cycle both motors have their request.
+    // new motion, because its caller may have given only one of them the request by then.
     motor->axes[0].isHeldBack = !(isBusy && wasBusy);
   }
 }

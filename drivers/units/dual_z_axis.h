@@ -106,8 +106,8 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   void WakeMotors();
   /// Sets the time between two positions that each motor sends.
   void SetEncoderRefresh(std::int32_t ms);
-  /// Does not wait itself. Has everybody who waits for axis 0 wait until the motors of `axis` are done or
-  /// have begun their jog. To be called when these motors have got their requests.
+  /// Has everybody who waits for axis 0 wait until the motors of `axis` are done or have begun their jog. The
+  /// function itself returns at once. To be called when these motors have got their requests.
   void Await(int axis);
   /// Refuses a request before any motor has got it. Whoever waits for axis 0 gets this error, but the error
   /// is not raised for the operator.

@@ -43,6 +43,7 @@ class MovingRoll : public CompositeDriver {
   /// (see RollReadings).
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
   bool ResetFault() override;
+  /// Raises the error, and notes its code in this driver's axis 0, where RollLift looks for it.
   bool SetError(int code, int sub1 = 0, int sub2 = 0, int sub3 = 0) override;
 
   using TWFdrv::Jog, TWFdrv::Move, TWFdrv::Torque;
@@ -90,9 +91,9 @@ class MovingRoll : public CompositeDriver {
   /// Logs when the roll is switched on or off or its mode changes. With a new mode the motor of the E+L unit
   /// begins to stand or to follow the media. This unit controls the media's edges and tension.
   void HandleChanges();
-  /// Runs the selvedge opener, a device for the media's edges, during a feed or a job. It runs only if
-  /// "Status.WidenerELCentering" is on and no test print runs. A feed counts only while the roll is not to
-  /// swing to and fro. Also sets the output for the centering of the media by the E+L unit. Does nothing on a
+  /// Runs the selvedge opener, a device for the media's edges, during a job, and during a feed unless the
+  /// roll is to swing to and fro. But the opener stands while "Status.WidenerELCentering" is off or a test
+  /// print runs. Also sets the output for the centering of the media by the E+L unit. Does nothing on a
   /// machine without a selvedge opener.
   void RunSelvedgeOpener();
 

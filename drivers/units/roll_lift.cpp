@@ -29,10 +29,10 @@ void RollLift::Step() {
   // "Settings.Belt.PressureRollTimeout" is 0. Otherwise LiftWhenUnused lifts it again.
   const bool isStopped = Plotter.emergencyHalt != 0 || (isHalted_ && !wasHaltedBefore);
   // After a stop the roll must not come down by itself. So a selected roll that is not down yet is turned
-  // back, even one that still rises. In the state `downDelay` the roll has only just come down, and an
-  // emergency may raise it by cutting its air. There it is turned back even if it is not selected any more,
-  // because this state does not look at the selection. In the state `down`, StayDown decides what a stop
-  // does.
+  // back. A roll that already rises would otherwise come down again as soon as it is up. In the state
+  // `downDelay` the roll has only just come down, and an emergency may raise it by cutting its air. There it
+  // is turned back even if it is not selected any more, because this state does not look at the selection. In
+  // the state `down`, StayDown decides what a stop does.
   const bool isToComeDown =
       state_.Is(State::downDelay) || (words.pressureRoll != 0 && !state_.Is(State::down));
   if (isStopped && isToComeDown) TurnBack();

@@ -34,10 +34,10 @@ class RollLift {
   enum class State { idle, moveDown, waitDown, downDelay, down, moveUp = 6, waitUp };
 
   // One cycle's work.
-  /// Waits with the roll up until the roll is to go down.
+  /// Called in each cycle while the roll is up, until it is to go down.
   void Rest();
-  /// Waits until the roll's sensor shows that the roll is down. Sends the roll back up if the operator
-  /// switches it off meanwhile.
+  /// Called in each cycle until the roll's sensor shows that the roll is down. Sends the roll back up if the
+  /// operator switches it off meanwhile.
   void WaitUntilDown();
   /// Makes the selected mode active when the roll has settled on the media. The mode says what the roll does
   /// while it is down: rest, swing to and fro, or follow the belt.
@@ -54,7 +54,8 @@ class RollLift {
   /// Lifts the roll when the belt has stood for too long, or after a halt. Called in each cycle while the
   /// roll is down.
   void LiftWhenUnused();
-  /// Waits until the roll's sensor shows that the roll is up. Raises an error when that takes too long.
+  /// Called in each cycle until the roll's sensor shows that the roll is up. Raises an error when that takes
+  /// too long.
   void WaitUntilUp();
 
   /// Makes the mode active, and takes a new mandate for it. The next stop ends this mandate, and with it the

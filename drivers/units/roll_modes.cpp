@@ -92,8 +92,9 @@ void RollModes::Step() {
   jogsByButton_ =
       button_.MayMove(buttons.rollForward != 0 || buttons.rollReverse != 0, RollFrame::IsHalted());
   frame_.readings.modeState = static_cast<int>(state_.Get());
-  // While the roll follows the belt, its motor usually gets the speed that the gateway computes, and not
-  // `compensation_`. The two can differ, because the gateway also applies `Reduction` to the return speed.
+  // This class and RollReturnSpeed see by `compensation_` whether the roll is to go forward or back. But a
+  // roll that follows the belt usually gets the speed that the gateway computes. The two can differ, because
+  // the gateway also applies `Reduction` to the return speed.
   compensation_ = WholePart(frame_.BeltSpeed() * SpeedRatio() * Reduction() - frame_.returnSpeed);
   // A stop ends the following. But after some stops, such as that of a cover of the carriage, the belt still
   // finishes its advance. Then it takes the roll along.
@@ -296,7 +297,7 @@ void RollModes::WaitAtStart() {
 
 void RollModes::SetOff(bool mayFollow) {
   // A roll that the belt does not pull must not go back either, so it stands. A roll that the belt pulls goes
-  // forward, even if it may go back.
+  // forward in any case, so it is already allowed to go back, as in the state `follow`.
   AllowReturn(IsPulledForward());
   // With `belt` the gateway computes the roll's speed from that of the belt.
   Select(belt);

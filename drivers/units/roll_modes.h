@@ -42,12 +42,12 @@ class RollModes {
     enterFollow,
     moveToStart,
     waitMoveToStart,
-    begin,
+    begin,  ///< the roll stands until the belt pulls it
     follow,
-    limitReachedMin,
-    limitReachedMax,
-    exitingLimits,
-    softStop,
+    limitReachedMin,  ///< the roll is back at its minimum, and comes to a stand
+    limitReachedMax,  ///< the roll has passed its maximum, and goes back to its minimum
+    exitingLimits,    ///< the roll leaves its minimum when the belt pulls it
+    softStop,         ///< the roll stops, because it is not to follow the belt any more
   };
   /// Where the motor's speed comes from: a fixed speed, or the belt's less the return speed.
   enum Source { fixed, belt };
@@ -77,13 +77,12 @@ class RollModes {
   /// Moves the roll back to its start, the place where it begins to follow the belt. Called in each cycle
   /// until the roll is there, and only after a request for that (`followStartRequest`).
   void MoveToStart();
-  /// Waits until the roll stands, and then has it ready to follow the belt. The roll begins at its start if
-  /// it was sent there, and otherwise where it is.
+  /// Called in each cycle until the roll stands, and then makes it ready to follow the belt. The roll begins
+  /// at its start if it was sent there, and otherwise where it is.
   void WaitAtStart();
-  /// Called in each cycle from a standstill of the roll until the state `follow` begins. Lets the belt pull
-  /// the roll forward. While the belt does not pull, the roll stands and does not go back. If `mayFollow` is
-  /// true, this call also enters the state `follow`, in which the roll may go back as well. Otherwise the
-  /// present state goes on.
+  /// Does one cycle's work in the states `begin` and `exitingLimits`: lets the belt pull the roll forward.
+  /// While the belt does not pull, the roll stands and does not go back. If `mayFollow` is true, this call
+  /// also enters the state `follow`, in which the roll may go back as well.
   void SetOff(bool mayFollow);
   /// Does one cycle's work while the roll follows the belt. Changes the state when the roll has passed its
   /// maximum or the mode ends.
@@ -93,12 +92,12 @@ class RollModes {
   /// speed. This function gives the gateway the return speed. At an end of its range the roll may get a fixed
   /// speed instead.
   void Regulate();
-  /// Returns where the speed of a roll at its minimum comes from. Such a roll may not go back any further, so
-  /// it stands unless an advance pulls it forward. In that case the result is `source`.
+  /// Called while the roll is at its minimum, where it may not go back any further. Returns where its speed
+  /// comes from: `source` while an advance pulls the roll forward, otherwise `fixed` with the speed 0.
   [[nodiscard]] Source KeepFromMinimum(Source source, bool isAdvancing);
-  /// Waits until a roll that has passed its maximum is back at the minimum.
+  /// Called in each cycle while a roll that has passed its maximum goes back, until it is at the minimum.
   void ReturnFromMaximum();
-  /// Waits until a roll that has come back to its minimum stands.
+  /// Called in each cycle until a roll that has come back to its minimum stands.
   void WaitAtMinimum();
   /// Ends the mode with an error when the way back has taken too long.
   void LimitReturn();
@@ -108,8 +107,8 @@ class RollModes {
 
   /// Jogs the roll at a fixed speed. `ramp` is its acceleration and deceleration.
   void Jog(bool on, int direction, std::int32_t speed, std::int32_t ramp);
-  /// Chooses where the motor's speed comes from. With `fixed` the motor gets the compensation speed. Also
-  /// brings the readings for the graph and the block of the E+L unit up to date.
+  /// Chooses where the motor's speed comes from. With `fixed` the motor gets the speed that `compensation_`
+  /// has now. Also brings the readings for the graph and the block of the E+L unit up to date.
   void Select(Source source);
   /// Makes the motor stand still, while its jog goes on with speed 0.
   void Hold();

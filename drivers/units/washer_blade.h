@@ -47,9 +47,9 @@ class WasherBlade {
   void Halt();
   // One cycle's work in the last two steps of a cleaning. The same steps bring the blade up after a start or
   // a stop.
-  /// Turns the blade back up, and waits until it is turned up.
+  /// Turns the blade back up. Called in each cycle until the blade is turned up.
   void TurnUp();
-  /// Raises the blade of the washer, and waits until it is up.
+  /// Raises the blade of the washer. Called in each cycle until the blade is up.
   void Rise();
   /// Enters the state `next` as soon as `isSo` is true. Ends the movement with `error` when the present state
   /// has lasted for `longestMs`.

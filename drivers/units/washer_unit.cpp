@@ -139,7 +139,7 @@ bool WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t spee
   // The axis `raise` makes the move of the drawer. The request to `whole` only keeps its callers waiting,
   // until EndRaise lets them go.
   const std::scoped_lock lock(moveMutex_);
-  if (IsMoving(raise)) return false;
+  if (IsMoving(raise)) return false;  // refuses even `moveStop`; Abandon turns back a drawer on its way up
   raiseMandate_.set(TWFmandate::Current());
   // `moveStop` begins no move. So no call of EndRaise would follow, and a request to `whole` would keep its
   // callers waiting.
@@ -170,11 +170,10 @@ void WasherUnit::Process() {
   WatchDrawer();
   emergency_.Write(Plotter.emergencyHalt);
   KeepDownWhatHasSunk();
-  // The axis `whole` stands for the whole washer. A request to it only keeps its caller waiting while the
-  // axis `raise` moves the drawer. When the caller has given such a request up, NextOf ends it. That must not
-  // happen before `raise` has ended its move: until then the drawer may touch the belt, so whoever waits for
-  // the washer has to go on waiting. The result is not needed, because StepRaise serves the requests to
-  // `whole`.
+  // A request to the axis `whole` only keeps its caller waiting while the axis `raise` moves the drawer, and
+  // StepRaise serves it. NextOf ends such a request when its caller has given it up. That must not happen
+  // before `raise` has ended its move: until then the drawer may touch the belt, so whoever waits for the
+  // washer has to go on waiting.
   if (raise_.Is(RaiseState::idle)) std::ignore = NextOf(whole, TWFmotion::own);
   StepRaise();
   StepBlade();
@@ -398,10 +397,9 @@ void WasherUnit::ServeBrushRequests() {
     RunBrushes(AreBrushesCool());
     wantsBrushStart_ = false;
   }
-  // The brushes stop when the belt has ended its advance. A start may still be wanted then, too, and the
-  // lines above ask for it as soon as the brushes stand. But while `brushStop` is set and the belt stands,
-  // FollowBrushStop wants a stop in every cycle. This stop comes after the start and takes it back, before
-  // the inverter's driver has seen it.
+  // The brushes stop when the belt has ended its advance. While `brushStop` is set and the belt stands,
+  // FollowBrushStop wants a stop in every cycle. So a start that the lines above have asked for is taken back
+  // here, before the inverter's driver has seen it.
   if (wantsBrushStop_ && (belt_ == nullptr || !belt_->IsMoving(0))) {
     StopWashing();
     RunBrushes(false);

@@ -71,8 +71,8 @@ class WasherUnit : public CompositeDriver {
   [[nodiscard]] std::optional<Request> NextOf(Axis axis, TWFmotion motion);
 
   // One cycle's work. The first of these functions raise and lower the washer.
-  /// Lowers the washer and stops its brushes when somebody has pulled the drawer out. If the brushes are
-  /// switched on by hand, ServeBrushRequests asks for them again in the same cycle.
+  /// Lowers the washer and stops its brushes when somebody has pulled the drawer out. But the service can try
+  /// the brushes meanwhile: ServeBrushRequests turns them again while they are switched on by hand.
   void WatchDrawer();
   /// Keeps a drawer down that has sunk in an emergency.
   void KeepDownWhatHasSunk();
@@ -82,8 +82,8 @@ class WasherUnit : public CompositeDriver {
   void BeginRaise();
   /// Stops the brushes and begins to lower the washer.
   void BeginLowering();
-  /// Waits until the washer is up or down. A washer on its way up is sent back down when its caller has given
-  /// the move up or a stop has come.
+  /// Called in each cycle until the washer is up or down. A washer on its way up is sent back down when its
+  /// caller has given the move up or a stop has come.
   void WaitForArrival();
   /// Sends a drawer that is on its way up back down.
   void TurnBack();

@@ -217,9 +217,9 @@ void TWFauto::LoadDebugFlags() {
   debugFlags_.fill(defaultDebugFlags);
   if (saved) std::ranges::copy(saved->substr(0, debugFlags_.size()), debugFlags_.begin());
 
-  // The byte of a device also holds the debug level of its driver. Some devices have no byte, such as those
-  // on CAN line 3. They and their drivers keep their settings. No machine has more than 64 drivers
-  // (`debugDrivers`), so the loop reaches all of them.
+  // The byte of a device also holds the debug level of its driver. A device on CAN line 3, or with a node
+  // above 127, would have no byte. The device and its driver would then keep their settings. No machine has
+  // more than 64 drivers (`debugDrivers`), so the loop reaches all of them.
   for (std::size_t i = 0; i < std::min(drivers_.size(), debugDrivers); ++i) {
     TWFdrv& driver = *drivers_[i];
     const std::uint8_t* const flags = driver.device != nullptr ? DebugFlagsOf(*driver.device) : nullptr;

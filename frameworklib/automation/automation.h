@@ -138,7 +138,7 @@ class TWFauto {
   plat::Event stopped_{plat::Event::Reset::manual, true};
   plat::Thread thread_;
   std::shared_ptr<TWFcycle> stepped_;  ///< the cycle that Step runs; null when there is none
-  plat::Shared<int> logChannel_ = 0;
+  plat::Shared<int> logChannel_ = 0;   ///< the channel "A.Loop"
 
   mutable plat::Mutex mutex_;  ///< guards the tables and the debug flags; the cycle works on copies
   std::vector<TWFdrvPtr> drivers_;

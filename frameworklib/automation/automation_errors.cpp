@@ -15,7 +15,7 @@ struct ErrorText {
   unsigned flags = 0;
 };
 
-/// The errors of the buses. The sub-codes of accBoardInitFailed are results of the CANopen library.
+/// The errors of the buses. All sub-codes in this table come from the CANopen library.
 constexpr ErrorText busErrors[] = {
     {accBoardInitFailed, -38, "<FieldBus Init failure>|<Firmware timeout>", errorNeedsNewRun},
     {accBoardInitFailed, -37, "<FieldBus Init failure>|<Board already in use>", errorNeedsNewRun},

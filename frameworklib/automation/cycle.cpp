@@ -174,8 +174,8 @@ void TWFcycle::CountCycle(const Times& times) {
   if (duration <= threshold) return;
   statistics_.overruns.fetch_add(1);
   if (times.woken - times.begin > threshold) statistics_.sleepOverruns.fetch_add(1);
-  // Whoever transfers an object waits for the device's answer. The log tells only of cycles that were too
-  // long even without that time.
+  // A driver that reads or writes an object in the cycle waits for the device's answer, which makes the cycle
+  // longer. The log tells only of cycles that were too long even without the time of all transfers.
   if (duration - sdo.sdoReadTime - sdo.sdoWriteTime > threshold) LogOverrun(times);
 }
 

@@ -53,7 +53,7 @@ class TWFcycle {
   /// cycles run without the tasks (see `warmUp_`).
   void RunDrivers(Times& times);
   /// Reports the pending bus error, and clears it. Returns false when the error allows no further cycle. Such
-  /// an error stays pending.
+  /// an error stays pending, so that TWFauto::EndCycle sees it and disconnects all buses.
   bool ReportPendingError();
   /// Adds the cycle to the statistics, and logs a cycle that took too long.
   void CountCycle(const Times& times);

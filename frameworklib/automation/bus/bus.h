@@ -61,7 +61,7 @@ class ACC_BUS {
   /// tells why. No error is pending when a driver has reported the reason itself, or when `stopRequest` is
   /// set.
   bool Connect(Progress progress);
-  /// Asks every device for all its inputs.
+  /// Asks every device for all its inputs. Connect does so by itself.
   void RequestAllPDOs();
   /// Copies the process data that have arrived to where the drivers read them. Returns false when a bus error
   /// is pending. Cycle thread.

@@ -193,8 +193,8 @@ void ACC_DEV::LogEmergency(const Emergency& raised) const {
 
 void ACC_DEV::ReportFullQueue(int number) {
   // The error shows one number for the node. Each gateway has 198 such numbers, and the numbers of a line
-  // begin at 64 times the line's number. So only 6 are left for line 3, but no driver has a device there. For
-  // a node that is behind no gateway, the error shows the node's own number.
+  // begin at 64 times the line's number. So only 6 are left for line 3, which an address can name, but where
+  // no driver has a device. For a node that is behind no gateway, the error shows the node's own number.
   constexpr int numbersPerGateway = 198, numbersPerLine = 64;
   constexpr std::uint32_t loggedEntries = 8;  // the newest ones
   for (std::uint32_t i = 0; i < loggedEntries; ++i) {

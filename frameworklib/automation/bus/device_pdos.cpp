@@ -56,9 +56,8 @@ class NodePdo {
     // without the bit.
     const std::uint32_t keptBit = former_.value_or(0) & noRemoteRequests;
     if (row.cobId == 0) {
-      // The bit `switchedOff` alone switches the object off. The entry also holds an identifier, which is
-      // `cobId` plus the node's number, as for any other object. `cobId` is 0 here, so only the node's number
-      // is left. An object that is off needs neither type nor times.
+      // The bit `switchedOff` switches the object off, whatever identifier stands beside it. An object that
+      // is off needs neither type nor times.
       wanted_ = keptBit | switchedOff | static_cast<std::uint32_t>(device_.node);
       return;
     }

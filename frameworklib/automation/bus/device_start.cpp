@@ -53,7 +53,7 @@ int ACC_DEV::Initialize() {
   if (result == initRestartBus) {
     RequestRestart();
   } else if (result != initReady) {
-    // The start ends here, so the operator has to be told a reason even for an unknown result.
+    // The start ends here, so the operator has to be told a reason, even if the result stands for no error.
     SetInitError(ErrorOf(result) != nullptr ? result : initFailed);
   }
   return result;

@@ -22,11 +22,11 @@ class ACC_FIELDBUS {
   /// Returns true when the bus needs an interface board that is missing.
   [[nodiscard]] virtual bool IsBoardMissing() { return false; }
 
-  /// Brings the bus up, and has the drivers initialise their devices (ACC_BUS::ActiveDevices). Only the soft
-  /// PLC leaves that to TWFauto::Start, because its drivers need the cycle. Returns false when something
-  /// failed. A bus error is then pending, unless a driver has reported the reason or ACC_BUS::stopRequest is
-  /// set. While a driver initialises its device it may disconnect all buses, to give the device new firmware.
-  /// The driver then returns something else than initReady, so the connect ends.
+  /// Brings the bus up, and has the drivers initialise the devices that ACC_BUS::ActiveDevices returns. Only
+  /// the soft PLC leaves that to TWFauto::Start, because its drivers need the cycle. Returns false when
+  /// something failed. A bus error is then pending, unless a driver has reported the reason or
+  /// ACC_BUS::stopRequest is set. A driver may disconnect all buses while it initialises its device, for
+  /// example to give the device new firmware. Then this function returns false, too.
   [[nodiscard]] virtual bool Connect() = 0;
 
   /// Looks for new inputs, on a bus that has no thread for that. Called in each cycle before the devices take

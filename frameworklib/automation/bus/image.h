@@ -58,7 +58,8 @@ class ACC_IMAGE {
   /// Gives the field the low bits of `value`.
   void Set(ACC_FIELD field, std::int64_t value) {
     std::uint64_t before = word_;
-    // Begins again when another thread has changed the word meanwhile, so that no change gets lost.
+    // When another thread has changed the word meanwhile, `before` gets the new word, and the loop begins
+    // again. So no change gets lost.
     for (std::uint64_t after; (after = field.With(before, value)) != before;) {
       if (word_.compare_exchange(before, after)) return;
     }

@@ -138,7 +138,7 @@ class LoaderTalk {
     return SendSummed(bytes, endAccepted);
   }
 
-  /// Has the boot loader start the new firmware.
+  /// Makes the boot loader start the new firmware.
   [[nodiscard]] bool RunFirmware() { return Send(run) && Expect({running}); }
 
  private:

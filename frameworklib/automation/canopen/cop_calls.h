@@ -13,7 +13,8 @@
 #include "frameworklib/automation/canopen/coplib.h"
 
 /// Returns which generation of the CANopen library a program at this path uses: 6 when the path contains
-/// "cop6", and otherwise 5, which is that of 64-bit programs. Returns 0 for an empty path.
+/// "cop6", and otherwise 5, which is that of 64-bit programs. Returns 0 for an empty path. Only tests use
+/// generation 4.
 [[nodiscard]] int COPLIB_SelectLibrary(std::string_view programPath);
 /// Returns which generation of the CANopen library this program uses, judged by the program's own path.
 [[nodiscard]] int COPLIB_SelectLibrary();

@@ -126,7 +126,8 @@ bool ACC_DEV_XAT::ReleaseNode() {
 }
 
 bool ACC_DEV_XAT::SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) {
-  // The program runs without buses, so there is no node to write to. That is no failure.
+  // `online` is false when the program runs without buses. Then there is no node to write to, and that is no
+  // failure.
   if (!online) return true;
   // IsReachable reports a node that is not connected, unless the device has left its bus for good.
   if (!IsReachable()) return false;
@@ -149,9 +150,10 @@ int ACC_DEV_XAT::WriteObject(int index, int subIndex, std::span<const std::uint8
 }
 
 int ACC_DEV_XAT::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) {
-  // The program runs without buses, so there is no node to read from. That is no failure, and any number
-  // above 0 means success.
+  // `online` is false when the program runs without buses. Then there is no node to read from, and that is no
+  // failure. Any number above 0 means success.
   if (!online) return 1;
+  // CanTransfer refuses an object that has no room in `value` below.
   if (!IsReachable() || !CanTransfer(index, subIndex, buffer.size())) return 0;
   const COPLIB_TARGET to = Target();
   // A transfer that breaks off may already have written a part of the value. So the value is read into a

@@ -82,7 +82,7 @@ class ACC_DEV_XAT : public ACC_DEV {
   /// Tries up to `attempts` times to open the board, and returns the result of the last attempt. 0 means that
   /// the board is open. `selection` tells the library which board to open.
   [[nodiscard]] static int InitBoard(int attempts, std::uint8_t selection);
-  /// Starts the board on the bus, and has the library call the callbacks below. `watched` says whether the
+  /// Starts the board on the bus, and makes the library call the callbacks below. `watched` says whether the
   /// master and the nodes are to watch each other.
   [[nodiscard]] static bool InitInterface(bool watched);
   /// Makes the node known to the library, waits until the node answers, and has its driver initialise it.

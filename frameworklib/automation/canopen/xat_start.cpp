@@ -140,8 +140,8 @@ int ACC_DEV_XAT::InitBoard(int attempts, std::uint8_t selection) {
   to.board.boardOut4 = &foundOfGeneration4;
   to.board.boardOut = found.data();
 
-  // The board gets one attempt with generation 4, and `attempts` with the others. After each failure there is
-  // a pause, which ends at once when the program is about to end.
+  // The board gets one attempt with generation 4, which only tests use, and `attempts` with the others. After
+  // each failure there is a pause, which ends at once when the program is about to end.
   for (int left = generation_ == 4 ? 1 : attempts;;) {
     const int result = COPLIB_InitBoard(&to.board);
     if (result == 0) boardHandle_ = to.handle;
@@ -164,7 +164,8 @@ bool ACC_DEV_XAT::InitInterface(bool watched) {
   const COPLIB_TARGET to(boardHandle_);
   if (!Check(COPLIB_InitInterface(&to.board, &settings), accInterfaceInitFailed)) return false;
   if (!Check(COPLIB_SetSDOTimeOut(&to.board, &sdoTimeoutMs), accSetSdoTimeoutFailed)) return false;
-  // The next two calls may fail. COPLIB_CALL then logs the failure, and the start goes on.
+  // Once the board is on the bus, the built-in library always accepts the next two calls. So their results
+  // are not looked at.
   const CopCallbackArgs callbacks{OnPdo, OnEmergency, OnEvent, OnSync};
   COPLIB_DefineCallbacks(&to.board, &callbacks);
   COPLIB_SetCommTimeOut(&to.board, &commTimeoutMs);

@@ -30,9 +30,8 @@ void TWFstateList::SetTitle(std::string_view title, Names names) {
     names_ = std::move(names);
     state_ = 0;
     log = false;
-    // The monitors show only one list with this title, which is the last one that got it. So when another
-    // list has the title, this list takes that list's place, and leaves its own place if it has one.
-    // Otherwise this list keeps its place, or gets one at the end.
+    // When another list has the same title, this list takes that list's place in the registry and gives up
+    // its own. Otherwise this list keeps its place, or gets one at the end.
     const auto sameTitle = std::ranges::find_if(
         all, [&](const TWFstateList* list) { return list != this && list->title_ == title_; });
     if (sameTitle == all.end()) return std::ranges::count(all, this) != 0 || Registry::Append(all, this);

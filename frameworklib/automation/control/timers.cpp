@@ -48,9 +48,8 @@ void DelayTimer::Write(int value) {
     // Until the delay is over, Read returns 1 if the byte is switched off now, and 0 if it is switched on.
     heldOutput_ = byte == 0;
   }
-  // Only one direction has a delay. So a byte that is switched back during its delay changes at once.
-  // `deadline_` can stay then: Read goes on returning the state before the delayed change, on or off, which
-  // is the byte's state again.
+  // Only one direction has a delay. So a byte that is switched back during its delay has its old state again
+  // at once. Read has returned this state, as 0 or 1, since the delay began, so `deadline_` can stay.
   value_ = byte;
 }
 

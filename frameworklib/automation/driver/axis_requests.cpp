@@ -215,7 +215,7 @@ void TWFaxisRequests::EnterCycle() {
   const std::scoped_lock lock(mutex_);
   stage_ = Stage::cycled;
   // From now on the driver carries out the requests that were made before the cycle began. So the event is
-  // reset until they are done. Without such requests the event stays as it is.
+  // reset until they are done.
   if (IsUnderWay()) UpdateEvent();
 }
 

@@ -32,8 +32,8 @@ enum TWFinitResult {
   initUpgradeFailed = 6,
   initFailed = 7,
   initDeviceMismatch = 8,
-  /// The start goes on, and then the operator is asked to restart the program. Only for devices of a soft
-  /// PLC.
+  /// The start goes on, and then the operator is asked to switch the machine off and on. Only for devices of
+  /// a soft PLC.
   initRestartProgram = 9,
 };
 
@@ -406,7 +406,8 @@ class TWFdrv : public TWFerrorUnit {
   void DumpDictionaries();
 
   // For drivers that reach the device's objects in a way of their own, for example behind a soft PLC. No
-  // driver of this program overrides ReadObject or WriteObject.
+  // driver of this program does that: only tests override ReadObject and WriteObject, and call
+  // CompareDictionary, WriteDictionaryList and WriteDictionaryFile.
   /// Reads an object into `buffer`. Returns the number of bytes read, or 0 when that has failed.
   virtual int ReadObject(int /*index*/, int /*subIndex*/, std::span<std::uint8_t> /*buffer*/) { return 0; }
   virtual bool WriteObject(int /*index*/, int /*subIndex*/, std::span<const std::uint8_t> /*data*/) {

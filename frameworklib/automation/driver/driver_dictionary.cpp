@@ -167,6 +167,7 @@ struct ScaledObject {
   std::size_t length = 0;  ///< in bytes
   double times = 1, over = 1;
 };
+/// The driver of the LXM32 lists these three objects among the motor data.
 constexpr ScaledObject scaledObjects[] = {
     {0x305D, 1, 2, 2.5, 1},
     {0x305F, 1, 2, 2.5, 1},
@@ -308,11 +309,12 @@ bool TWFdrv::WriteDictionaryList(std::span<const TWFsdoValue> list, bool& restar
 
 std::string TWFdrv::DumpObject(const TWFsdoName& row) {
   Bytes data(longestDumpedObject);
-  // Shortens `data` to the bytes that were read. The line of an object without any says "Read Error!".
+  // Shortens `data` to the bytes that were read. When nothing was read, the object's line says "Read Error!".
   const auto keep = [&](int length) { data.resize(std::clamp<int>(length, 0, longestDumpedObject)); };
   if (device->busType == busSoftPlc) {
     if (IsLeftOutBehindPlc(row)) return {};
-    // ReadSdo would only read zeros here, so a driver that can reach the objects would do so in ReadObject.
+    // ReadSdo would only read zeros here. ReadObject reads nothing unless the driver overrides it, which no
+    // driver of this program does.
     keep(ReadObject(row.index, row.subIndex, data));
     return PlcDumpLine(row, data);
   }

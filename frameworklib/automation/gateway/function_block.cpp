@@ -132,7 +132,7 @@ void IOB_FB::Attach(int gateway, std::string_view name) {
   // This is the number that the block is expected to get on the gateway, where the blocks are created in the
   // order in which they were attached. GetIoAddress needs the number already now. Download replaces it by the
   // one that the gateway has really given. If that is another number, the addresses that were returned before
-  // are wrong.
+  // are wrong, and nothing notices it.
   number_ = link->AddBlock(shared_from_this());
 }
 

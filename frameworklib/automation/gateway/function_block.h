@@ -68,7 +68,7 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
   /// Binds the input `name`, so that the gateway itself always sets this input to the process data at
   /// `source`. This address comes from TWFdrv::GetIoAddress or from GetIoAddress of another block.
   void BindInput(std::string_view name, std::uint32_t source);
-  /// Has the gateway copy a result to `destination`, an address from TWFdrv::GetIoAddress.
+  /// Makes the gateway copy a result to `destination`, an address from TWFdrv::GetIoAddress.
   void BindOutput(std::uint32_t destination, std::string_view name);
   /// Returns the address of an input or result, by which another block can bind it as an input. Returns 0
   /// when there is no value of that name. Alerts have no address: the address that is returned for an alert
@@ -87,7 +87,7 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
   /// Writes an object of this block on the gateway. The gateway keeps the block's parameters, the bindings of
   /// its inputs and its expressions (IOB_FB_COMPUTE) in such objects.
   bool WriteObject(int index, int subIndex, std::uint32_t value);
-  /// Has the gateway report all inputs and results, for the monitor that shows this block. `period` is the
+  /// Makes the gateway report all inputs and results, for the monitor that shows this block. `period` is the
   /// shortest time between two reports, in ms. When `period` is 0, the gateway goes back to reporting nothing
   /// but alerts.
   void SetOutputMode(int period);
@@ -189,7 +189,7 @@ class IOB_FB_PID : public IOB_FB {
 };
 
 /// Computes expressions such as "r1=v1+v2;". Its inputs are called v1 to v8, its parameters p1 to p8, its
-/// results r1 to r8, and temporary values t1 to t8.
+/// results r1 to r8, and temporary values t1 to t8. No driver uses such a block now, only tests do.
 class IOB_FB_COMPUTE : public IOB_FB {
  public:
   IOB_FB_COMPUTE();

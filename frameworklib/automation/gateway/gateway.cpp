@@ -46,7 +46,7 @@ struct ErrorText {
 };
 
 // In a text, $2 and $3 stand for the error's second and third sub-code. The sub-codes of accGatewayNoDevices
-// count the CAN lines from 1, but its texts count them from 0.
+// count the CAN lines from 1, because 0 stands for no sub-code. But its texts count the lines from 0.
 constexpr ErrorText errorTexts[] = {
     {accGatewayConnectFailed, 0, "<CPU connection failed>", errorNeedsRestart},
     {accGatewayCommandFailed, 0, "<CPU command failed>|<Can't get detailed error info>", errorNeedsRestart},
@@ -198,6 +198,7 @@ bool IOB204_GATEWAY::StartThreads() {
     const std::scoped_lock lock(commandMutex_);
     commands_->set_send_timeout(commandTimeoutMs);
     commands_->set_receive_timeout(commandTimeoutMs);
+    // A heartbeat gets no reply. So without this setting it could hold up a command that follows.
     commands_->set_no_delay(true);
     isStarting_ = false;
   }
@@ -366,8 +367,8 @@ void IOB204_GATEWAY::CheckError() {
   // No line has failed, so the gateway has no more to tell about the refused command.
   if (failed == lines.end()) return;
 
-  // Errors that concern a whole line get the line's number counted from 1, so `line + 1`. The error of a node
-  // gets it counted from 0, because the error's text shows this number.
+  // The errors of a whole line count the lines from 1, because there a sub-code of 0 stands for no line. The
+  // error of a node always has a line. It counts from 0, because its text shows the number, as in "CAN:0".
   const int line = static_cast<int>(failed - lines.begin());
   if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) {
     return SetError(accGatewayCommandFailed, line + 1);

@@ -69,7 +69,7 @@ class IOB204_GATEWAY {
   /// Starts the threads that receive process data and send heartbeats. Returns false when the connection is
   /// gone already.
   [[nodiscard]] bool StartThreads();
-  /// Has the gateway start the exchange of process data with its nodes.
+  /// Tells the gateway to start the exchange of process data with its nodes.
   void SetOperational();
   /// Ends the heartbeats, and waits for their thread. From now on a broken connection is no error. The bus
   /// calls this for all gateways before it disconnects the first of them, because a connection may break
@@ -105,14 +105,14 @@ class IOB204_GATEWAY {
   /// Given as `pdo`, this number stands for all process-data objects of a node, or all words of a function
   /// block. The gateway's own number for them is iobAllPdos, which is sent in its place.
   static constexpr int allPdos = 15;
-  /// Has the gateway report a process-data object of a node, or a word of a function block. `pdo` is the
-  /// number of this object or word, from 1, or `allPdos`. Returns the index under which the gateway keeps
+  /// Tells the gateway how to report a process-data object of a node, or a word of a function block. `pdo` is
+  /// the number of this object or word, from 1, or `allPdos`. Returns the index under which the gateway keeps
   /// this input, or 0 after a failure.
   int MapIn(int line, int node, InputKind kind, int pdo, Reports reports);
   /// Changes which object or word an input reports, and how often. `index` is what MapIn has returned.
   bool UpdateMapIn(int index, int pdo, Reports reports);
-  /// Has the gateway copy a function block's result into process data of a node from now on. Both places are
-  /// given as the mapping words of function_block.cpp.
+  /// Makes the gateway copy a function block's result into process data of a node from now on. Both places
+  /// are given as the mapping words of function_block.cpp.
   bool MapPdoToPdo(std::uint32_t source, std::uint32_t destination);
   /// Creates a function block of kind IOB_FB_KIND::type on the gateway. Returns the block's number there, or
   /// 0 after a failure.
@@ -168,7 +168,7 @@ class IOB204_GATEWAY {
   [[nodiscard]] std::vector<std::shared_ptr<IOB_FB>> Blocks() const;
 
   /// When this level is above 2, each command is logged as it is sent, except those whose name in
-  /// iobCommandNames has a '#'.
+  /// iobCommandNames has a '#'. No code raises this level, so that takes a debugger.
   plat::Shared<int> logLevel = 2;
 
  private:
@@ -255,7 +255,7 @@ class IOB204_GATEWAY {
   /// Waits until the gateway has initialised the nodes. Returns false when the gateway reports a failure, or
   /// after a minute.
   [[nodiscard]] bool WaitForNodes();
-  /// Initialises a device's driver, and has the gateway report the device's inputs. Then adds the device's
+  /// Initialises a device's driver, and makes the gateway report the device's inputs. Then adds the device's
   /// first outputs to the values that the next FlushPdos sends.
   [[nodiscard]] Result InitDevice(ACC_DEV& device);
   /// Notes the names of the devices behind this gateway, which errors show in their texts.
@@ -293,7 +293,7 @@ class IOB204_GATEWAY {
   /// failed, the message tells this instead, and becomes a bus error.
   [[nodiscard]] bool OnHeartbeat(std::span<const std::uint8_t> message, bool log);
   /// Logs that the state of a CAN line has changed. When a line has failed, asks the gateway what is wrong
-  /// there, and has OnLineFailure report the answer. A missing answer is reported as a bus error too.
+  /// there, and passes the answer to OnLineFailure. A missing answer is reported as a bus error too.
   [[nodiscard]] bool OnLineState(std::span<const std::uint8_t> message);
   /// Logs what has failed on a CAN line. Reports a bus error when the whole line has failed or one of its
   /// nodes.
@@ -330,8 +330,8 @@ class IOB204_GATEWAY {
   /// The number of bytes that the gateway still has to send as replies. There can be some while no command is
   /// under way, because a reply did not come in time. Under commandMutex_.
   std::size_t owedBytes_ = 0;
-  /// True from Connect to StartThreads. A reply that is missing then ends the connection, see Exchange. Under
-  /// commandMutex_.
+  /// True from Connect to StartThreads. A missing reply then ends the connection. Otherwise each of the many
+  /// commands of a start would wait for a gateway that stalls. Under commandMutex_.
   bool isStarting_ = false;
 
   /// The devices' names by line and node, for the texts of errors. This is a copy, because any thread may

@@ -34,8 +34,8 @@ class IOB204_BUS : public ACC_FIELDBUS {
   [[nodiscard]] std::shared_ptr<IOB204_GATEWAY> Gateway(int number) const;
 
  private:
-  /// Brings up all gateways one after the other, and then has all of them exchange process data with their
-  /// nodes. Returns false as soon as a gateway has failed, or needs the buses to connect again.
+  /// Brings up all gateways one after the other, and then tells all of them to exchange process data with
+  /// their nodes. Returns false as soon as a gateway has failed, or needs the buses to connect again.
   [[nodiscard]] bool ConnectGateways();
   /// Sends each gateway the process data of this cycle.
   void TransmitGatewayPdos();

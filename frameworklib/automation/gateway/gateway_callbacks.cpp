@@ -52,8 +52,8 @@ void IOB204_GATEWAY::CallbackThread() {
 }
 
 bool IOB204_GATEWAY::ReceiveAll(std::span<std::uint8_t> data, PacketPart part) {
-  // Once a packet has begun to arrive, the first time-out is forgiven, and the wait begins anew. Before a
-  // packet begins, a time-out means that the gateway has fallen silent.
+  // Once a packet has begun to arrive, its rest may only be late. So the first time-out is forgiven, and the
+  // wait begins anew. Before a packet begins, a time-out means that the gateway has fallen silent.
   bool hasBegun = part == PacketPart::body;
   bool mayWaitAgain = true;
   while (!data.empty()) {
@@ -205,8 +205,8 @@ void IOB204_GATEWAY::OnLineFailure(int line, const IOB_ERROR_DETAILS& details) {
   TWFlogger::Printf(logChannel_, "    Err/Warns: %d,%d,%d,%d,%d", counts[0], counts[1], counts[2], counts[3],
                     counts[4]);
 
-  // The error of a whole line counts the lines from 1. The errors of a node count them from 0, because their
-  // texts show this number.
+  // The error of a whole line counts the lines from 1, because there a sub-code of 0 stands for no line. The
+  // errors of a node always have a line. They count from 0, because their texts show the number: "CAN:0".
   if (level1 == lineLost) return SetError(accGatewayLost, iobLostLine, line + 1);
   if (level1 != nodeFailure) return;
   const std::string text = NodeText(line, details.node);

@@ -36,9 +36,9 @@ struct Request {
   std::uint8_t line = 0, node = 0, threeForNode = 0, spare = 0;
 };
 
-/// Returns how many lines to put into each block, so that fewer lines are left for the last block. The
-/// bootloader finds the end of the firmware only in a block that is not full. Returns 0 when no number of
-/// lines does this.
+/// Returns how many lines to put into each block, so that the last block gets fewer lines than the others.
+/// The bootloader may need such a block to find the end of the firmware. Returns 0 when no number of lines
+/// does this.
 [[nodiscard]] int LinesPerBlock(int lineCount) {
   for (int size = mostLines; size > 1; --size) {
     if (lineCount % size != 0) return size;
@@ -82,7 +82,7 @@ std::optional<IOB204_FIRMWARE> IOB204_FIRMWARE::Load(const std::string& path, in
   IOB204_FIRMWARE firmware;
   firmware.lineCount_ = static_cast<int>(lines.size());
   const int linesPerBlock = LinesPerBlock(firmware.lineCount_);
-  // The bootloader needs a last block that is not full. When no number of lines per block gives one,
+  // The last block is to be shorter than the others. When no number of lines per block makes it so,
   // `linesPerBlock` is 0, and the package has a multiple of 10 lines. The first block then gets 9 lines and
   // each later one 10, which leaves 1 line for the last. `room` is the number of lines that fit into the next
   // block.

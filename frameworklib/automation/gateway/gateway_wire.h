@@ -41,7 +41,7 @@ enum IOB_COMMAND : std::uint32_t {
   IOB_RESET_BOARD = 16,            ///< Restarts the gateway for a firmware update.
   IOB_FB_NEW = 18,                 ///< Creates a function block. The reply's `value` is the block's number.
   IOB_STOP_CONNECTION = 25,        ///< Says that the program is about to disconnect.
-  IOB_PDO_TO_PDO_MAP = 26,         ///< Has the gateway copy a block's result into a node's process data.
+  IOB_PDO_TO_PDO_MAP = 26,         ///< Makes the gateway copy a block's result into a node's process data.
   IOB_SET_BOARD_MODE = 30,         ///< Sets a mode of the gateway, with a time-out.
 };
 

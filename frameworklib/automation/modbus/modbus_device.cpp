@@ -408,7 +408,7 @@ void ACC_DEV_MODBUS::ReceiveThread() {
     const MODBUS_READER::Result result = reader.Read(retries);
     if (result == MODBUS_READER::Result::ended) break;
     // Most failed reads are only counted, and the PLC is reported as lost when the thread gives up. But a
-    // header that breaks off is reported as a loss at once.
+    // header that breaks off is reported as a loss at once, although the thread goes on reading.
     if (result == MODBUS_READER::Result::torn) Report(loss);
     if (result == MODBUS_READER::Result::answer && TakeAnswer(reader.Answer())) {
       retries = 0;

@@ -10,7 +10,7 @@ constexpr std::uint8_t plcUnit = 255;  // the unit that every answer names
 constexpr int longestPacket = 1500;    // in bytes
 
 /// Returns true for the first byte of an answer to the cycle. The answer repeats the request's transaction,
-/// whose first digit is E or F and whose second digit is the number of the object.
+/// such as 0xE100. The first digit of this number is E or F, and the second is the number of the object.
 [[nodiscard]] bool BeginsAnswer(std::uint8_t byte) {
   return byte >= 0xE0;
 }

@@ -21,7 +21,7 @@ class ACC_DEV_PLC;
 /// programs meet in six named areas of shared memory. No lock guards the areas. Each program has a byte
 /// there, its toggle, which it changes again and again to show that it lives. All boards use the same six
 /// areas, and each lays out its data from their beginning. So a machine should have only one board, because
-/// two would overwrite each other's data.
+/// two would overwrite each other's data. No present machine has such a board, only tests do.
 ///
 /// The functions are for the thread that connects the buses, unless a comment names other threads.
 class PLC : public TWFerrorUnit {

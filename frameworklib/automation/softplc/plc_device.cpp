@@ -20,6 +20,7 @@ ACC_DEV_PLC::ACC_DEV_PLC(std::shared_ptr<PLC> board, int entry)
 }
 
 bool ACC_DEV_PLC::TransmitPDOs() {
+  // TakeOutput is not used here, because it would count and log each value as a message to the device.
   for (std::size_t i = 0; i < commandPlace.size / PLC::pdoSize; ++i) {
     if (const auto value = txPdos[i].TakeChange())
       board_->WriteCommand(commandPlace.offset + i * PLC::pdoSize, *value);
