@@ -130,7 +130,8 @@ bool Job::AwaitRemoteMode() {
 }
 
 bool Job::PrintSwathes() {
-  // The operator can have a test print begin further back on the media, by some advances.
+  // With the button "Step back" on the page of the heads' alignment, a test print begins one advance further
+  // back on the media.
   const bool isTest = order_.kind == PrintOrder::Kind::testPrint;
   if (!motion_.MakeReady(isTest ? Parm("TestStepBack").GetInt() : 0) || !PrintSwathe()) return false;
   // Print has awaited the first swathe before it had the heads warmed. The others are awaited here.

@@ -57,7 +57,7 @@ double SpittingMetres() {
   return spits ? Parm("InkSupply.Spitting.OnPrintSpace").GetDouble() : 0;
 }
 
-/// Has the heads spit, and waits until they have finished. A spitting that takes too long is aborted, which
+/// Makes the heads spit, and waits until they have finished. A spitting that takes too long is aborted, which
 /// is no failure. Returns false when the heads have refused the beginning or the abort.
 bool FireNozzles() {
   constexpr int longestMs = 5000, stepMs = 50;

@@ -30,7 +30,7 @@ constexpr int longestMoveSeconds = 120;
 constexpr int simulatedPassMs = 1000;
 constexpr std::string_view cannotMove = "<Cannot move carriage>", cannotFeed = "<Cannot feed the media>";
 
-/// Has the external unwinder and the external winder do what `step` asks for. Does nothing for a roll that
+/// Makes the external unwinder and the external winder do what `step` asks for. Does nothing for a roll that
 /// the program does not drive.
 void ControlExternalRolls(ExtRollStep step) {
   EXTUNWINDER_SpeedControl(*ThePlotter, step);

@@ -45,7 +45,7 @@ class JobMotion {
   [[nodiscard]] static bool MediaStays();
   /// Prepares the first pass: uncaps the heads, moves the carriage to the start of the pass, and prepares all
   /// that moves the media. Then takes the media back by `advancesBack` advances, because the operator can
-  /// have a test print begin further back.
+  /// let a test print begin further back.
   [[nodiscard]] bool MakeReady(int advancesBack);
   /// Moves the carriage over the media to the other end of its pass. On a UV machine a lamp follows the
   /// heads.
@@ -100,7 +100,7 @@ class JobMotion {
   // These are steps of TakeMachine. Each returns false when it has failed.
   /// Uncaps the heads and brings the carriage to `lastX_`, unless they are there already.
   [[nodiscard]] bool ReachPrintPosition();
-  /// Has the rolls follow the media.
+  /// Makes the rolls follow the media.
   [[nodiscard]] bool TakeRolls();
   /// Prepares washer and pressure roll for the direction in which the belt will move.
   [[nodiscard]] bool PrepareFeed();

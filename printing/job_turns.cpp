@@ -157,7 +157,8 @@ void JobMotion::SitOutPause() {
   account_.BeginPause();
   turn_.reset();
   while (watch_.GoesOn() && !HasTurn()) {
-    // This looks during the whole pause, so a movement counts even if it is undone before the pause ends.
+    // The job watches the machine during the whole pause. So it takes the heads to their place anew even if
+    // the operator has moved them away and back.
     NoteWhatHasMoved();
     RemoteModeEvent().wait(JobWatch::pollMs);  // "play" ends this wait at once
   }

@@ -52,8 +52,8 @@ void RememberPage() {
 /// Starts a test print. Returns false when no job can start.
 bool StartTestDraw(const PrintOrder& order) {
   if (JobRuns()) return false;  // that job may be pausing, and remote mode would have it go on
-  // The end of a test print usually puts its thread away. A thread that still ran then, as in an emergency,
-  // is put away here, which waits for its end.
+  // EndTestDraw does not wait for the thread of the last test print. If the thread still ran then, as in an
+  // emergency, it is put away here, which waits for its end.
   if (Exchange(testDrawThread, {}).joinable()) {
     TWFlogger::Printf(MainAppLog(), "TestDrawThreadHandle inconsistente");
   }

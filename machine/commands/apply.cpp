@@ -49,10 +49,10 @@ void ShareTargets(InkChannelMode mode) {
   }
 }
 
-/// Returns the inks that are in use and have a target pressure. When all inks share one pressure, the inks
-/// that an error or the operator has taken out of service are left out. NeedsPressure then only looks whether
-/// any ink is returned here, and so lets the pressure go when no ink is left in service. In the other modes
-/// these inks stay in. So on a machine without a pressure unit SwitchInks puts their tanks under vacuum too.
+/// Returns the inks that are in use and have a target pressure. Inks that an error or the operator has taken
+/// out of service are among them. So on a machine without a pressure unit SwitchInks puts their tanks under
+/// vacuum too. Only when all inks share one pressure are these inks left out. NeedsPressure then lets the
+/// pressure go when no ink is left in service.
 [[nodiscard]] InkSelection FedInks(InkChannelMode mode) {
   InkSelection fed;
   for (int ink = 0; ink < InkChannelCount; ++ink) {
@@ -134,7 +134,7 @@ void MarkMainTanks() {
 }
 
 /// Gives the settings of carriage and belt to the driver of the legacy motion unit. The driver only stores
-/// them here, and UpdateUnit has it send them to the unit.
+/// them here, and UpdateUnit makes it send them to the unit.
 void ApplyToMotionUnit(TWFdrv& unit) {
   // A high value of these parameters stands for a gentle ramp, but in the machine's words for a steep one. So
   // each word gets the reciprocal of its parameter.

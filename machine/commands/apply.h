@@ -26,9 +26,9 @@ void CTRL_CloseInkValves();
 /// Reads the encoders of a legacy motion unit, and waits for their positions. Does nothing on other machines,
 /// whose positions arrive in every cycle.
 void CTRL_UpdateEncoders();
-/// Has the media counter count from now on how far the belt moves.
+/// Makes the media counter add up from now on how far the belt moves.
 void CTRL_StartBeltTracker();
-/// Has the media counter no longer count how far the belt moves. To be called before the belt's position is
+/// Makes the media counter stand still while the belt moves. To be called before the belt's position is
 /// set to another value, because the counter would take that jump for a movement of the media.
 void CTRL_StopBeltTracker();
 /// Sets the media counter to 0.
@@ -42,7 +42,7 @@ void CTRL_UpdateBeltTracker();
 /// that was called off.
 bool CTRL_CheckDualXEncoders();
 /// Starts CTRL_CheckDualXEncoders on a thread of its own, as the check takes more than an hour. When the
-/// check already runs, has it end instead.
+/// check already runs, tells it to end instead.
 void CTRL_ToggleDualXCheck();
 /// Ends a check that CTRL_ToggleDualXCheck has started, and waits until its thread has ended. The thread
 /// first caps the heads, unless the check was called off.

@@ -91,7 +91,7 @@ static_assert(std::ranges::equal(lanes, std::views::iota(std::size_t{0}, laneCou
 // The commands
 
 /// The action of the commands that do nothing. For the commands of the lane `none` this action is not even
-/// called, because they are always rejected.
+/// called, because they are always rejected. They only stand here so that each command keeps its number.
 Result Nothing(const CommandArguments&) {
   return Result::done;
 }
@@ -100,7 +100,7 @@ Result Nothing(const CommandArguments&) {
 /// motor may use its full current.
 void SettleAfterXHoming() {
   if (const MachineAxis x = ThePlotter->XAxis.Axis(); x.Words().refDone != 0) {
-    x->currentLimit = 0;  // 0 = only the motor's own limit counts
+    x->currentLimit = 0;  // 0 = only the motor's own limit; the carriage never gets another
     // The ink-supply unit of a UV machine switches the UV lamps by the carriage's position. So the unit's
     // encoder is reset once the carriage has its reference.
     if (UvMachine) {
@@ -127,8 +127,8 @@ void SettleCapping() {
 }
 
 /// Returns true when a move of the heads to the height in `arguments` lifts them. While nobody knows where
-/// the wiper is (WiperLost), only heads at height 0 are sure to clear it. So a move to height 0 then counts
-/// as a lift, even when the heads are higher.
+/// the wiper is (WiperLost), the heads are brought to height 0, where they clear it. So a move to height 0
+/// then counts as a lift, even when the heads come from above.
 bool RaisesHeads(const CommandArguments& arguments) {
   const std::int32_t height = arguments[0];
   return height > Plotter.ZEncoderPosition || (height == 0 && WiperLost != 0);

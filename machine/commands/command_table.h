@@ -21,8 +21,8 @@ struct Completion {
 };
 
 /// The commands of one lane share their event, and only one of them is under way at a time. In most lanes
-/// they move the same axis or unit. The lane `error` has only CMD_ERROR, which moves nothing: its event is
-/// set while an error is pending. The lane `none` has the commands that are always rejected.
+/// they move the same axis or unit. The lane `error` has only CMD_ERROR, which nobody gives: its event is set
+/// while an error is pending. The lane `none` has the commands that are always rejected.
 enum class Lane { error, feed, x, y, z, capping, washer, wiper, rollMode, diameters, none };
 inline constexpr std::size_t laneCount = static_cast<std::size_t>(Lane::none) + 1;
 
@@ -34,7 +34,9 @@ struct LaneRow {
   TWFarea area;
   /// Returns the event that tells the end of the lane's commands.
   Completion (*completion)();
-  /// Returns true while a jog of the lane is requested or runs. A lane without jogs has no such function.
+  /// Returns true while a jog of the lane is requested or runs. A lane without jogs has no such function. The
+  /// static_assert in command_table.cpp needs an optional here, because under the sanitizers the compiler
+  /// can't compare a function's address with null.
   std::optional<bool (*)()> jogs = {};
   /// Returns the error that names what is in the way of the lane's commands, if anything is. The end of a
   /// motion is never refused because of an obstacle.

@@ -146,8 +146,8 @@ class CommandScope {
          !HomingPermit::IsHeldByThisThread();
 }
 
-/// Ends the long functions of a service engineer before a command moves carriage or heads. Returns false when
-/// they do not end. Leaves them alone, and returns true, for a command that may begin beside them.
+/// Ends the long functions of a service engineer before somebody else moves carriage, heads or wiper. Returns
+/// false when they do not end. Leaves them alone, and returns true, for a command that may begin beside them.
 [[nodiscard]] bool EndLongFunctionsFor(const CommandRow& command, const CommandArguments& arguments) {
   return RowOf(command.lane).area != TWFarea::carriage || command.IsEnd(arguments) ||
          FreesHeadsAfterError(command, arguments) || CTRL_EndLongFunctions();
@@ -205,6 +205,8 @@ void AwaitEndOfJog(int code, const Completion& completion) {
     if (!mandate.TellIfMissing(CommandName(code))) {
       TWFlogger::Printf(ControlLog(), "Refusing %s after a stop", CommandName(code));
     }
+    // A later wait for this command fails by this result. A rejected command stores no result, because the
+    // same command may be under way for somebody else.
     results[code] = Result::failed;
     return std::nullopt;
   }
@@ -379,7 +381,7 @@ void CTRL_FillCommandEvents() {
     Result underWay = Result::underWay;
     (void)result.compare_exchange(underWay, Result::failed);
   }
-  // Both events are set while no command of their lane is under way.
+  // The last stop may have left these two events reset, and their lanes would then count as busy.
   RollModeEvent().set();
   WiperEvent()->set();
   hasEvents = true;

@@ -60,8 +60,8 @@ bool CTRL_WaitPending(int code, int seconds);
 /// command has succeeded. When the time is over, the command goes on. But an error ends the command, as it
 /// does in CTRL_WaitPending.
 bool CTRL_WaitForOthers(int code, int seconds);
-/// Lets the machine settle after a wait for the command `code`. CTRL_WaitPending calls this function by
-/// itself, and so does CTRL_WaitForOthers unless its time is over.
+/// Lets the machine settle after a wait for the command `code`. Only the two functions above call this
+/// function, once the command has ended.
 void CTRL_AfterWait(int code);
 /// Waits for the given time, in whole steps of 100 ms and at least for one step. On the GUI thread the
 /// windows go on repainting meanwhile.

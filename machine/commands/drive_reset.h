@@ -4,14 +4,14 @@
 #include "machine/driver_slot.h"
 
 // A drive that an error has stopped does not move again until it is reset, even when the cause is gone. So
-// whoever begins a motion has its drives reset first. Even a drive that shows no fault is reset, because a
+// whoever begins a motion resets its drives first. Even a drive that shows no fault is reset, because a
 // drive that has met a limit switch shows none.
 //
 // To wake a drive means to reset it, and then to wait until its fault is gone. Only the drives that a motion
 // turns or needs are woken, so that a broken drive elsewhere does not keep the motion from beginning.
 
-/// Has the axis's drive forget its error. Returns at once, except for an inverter, whose reset takes up to a
-/// second. Any thread.
+/// Makes the axis's drive forget its error. Returns at once, except for an inverter, whose reset takes up to
+/// a second. Any thread.
 void CTRL_ResetDrive(const MachineAxis& axis);
 /// Resets the drive, and waits until its fault is gone. Returns false when the fault is still there after
 /// half a second, and raises errorDriverFault. But a fault that a stop may have caused is neither waited for

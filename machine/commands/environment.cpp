@@ -121,7 +121,8 @@ void ReadLevel(int ink) {
 }
 
 /// Reads the levels of all main tanks, and sets the machine's warnings accordingly. A tank that runs empty on
-/// a machine that recirculates its ink when idle also raises an error.
+/// a machine that recirculates its ink when idle also raises an error, which says that ink was discharged
+/// during the recirculation.
 void ReadLevels() {
   for (int ink = 0; ink < InkChannelCount; ++ink) {
     if (InkChannelInUse(ink)) ReadLevel(ink);

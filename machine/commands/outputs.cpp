@@ -34,14 +34,14 @@ void SetPower(TWFflag& power, TWFflag& keepsPosition, int value) {
   if (value == 0) keepsPosition = 0;
 }
 
-/// Gives an axis power and has it keep its position, or ends both.
+/// Gives an axis power and makes it keep its position, or ends both.
 void KeepPosition(TWFflag& power, TWFflag& keepsPosition, int value) {
   FLAG_Set(power, value);
   FLAG_Set(keepsPosition, value);
 }
 
-/// Gives the belt power and has it keep its position, or ends both. First applies the motion parameters, and
-/// waits until a legacy motion unit has them. Among them are the torques with which this unit keeps the
+/// Gives the belt power and makes it keep its position, or ends both. First applies the motion parameters,
+/// and waits until a legacy motion unit has them. Among them are the torques with which this unit keeps the
 /// belt's position.
 void KeepYPosition(int value) {
   CTRL_ApplyMotionParameters(true);

@@ -101,7 +101,7 @@ bool CTRL_ClearWiper() {
 }
 
 bool CTRL_ParkCarriage() {
-  // Two threads may do this at once, as when a job ends while the operator has the heads brought home. The
+  // Two threads may do this at once, as when a job ends while the operator sends the heads home. The
   // second thread waits for the lock, and then finds the heads capped. If a stop of the carriage comes
   // during this wait, the thread's mandate ends, and the thread moves nothing.
   const TWFmandate::Scope scope(TWFarea::carriage);

@@ -37,13 +37,13 @@ void CTRL_JogFeeder(bool on, int direction, bool isHeld);
 /// DualZaxis::motor1 or motor2, and `direction` is directionForward for the way up. Does nothing when the
 /// machine has to be homed after an emergency.
 void CTRL_JogHeightMotor(int motor, bool on, int direction);
-/// Has the driver of the carriage's height carry out the technician's command `key` (see DualZaxis). `moves`
-/// tells that this command turns `motor`. Such a command is refused when the machine has to be homed after an
-/// emergency.
+/// Makes the driver of the carriage's height carry out the technician's command `key` (see DualZaxis).
+/// `moves` tells that this command turns `motor`. Such a command is refused when the machine has to be homed
+/// after an emergency.
 void CTRL_SetUpHeight(std::string_view key, int motor, bool moves);
 
 // These two functions do what their namesakes in drive_reset.h do, for the drive in a slot.
-/// Has the drive forget its error, so that it can move again.
+/// Makes the drive forget its error, so that it can move again.
 void CTRL_ResetDrive(const DriverSlot& slot);
 /// Resets the drive and waits until its fault is gone. Returns false and raises an error when the fault
 /// stays.
@@ -57,7 +57,7 @@ void CTRL_AdjustFeedSpeed(int step);
 /// Tells the moving roll the mean speed of the media in a job, in m/s. The roll, which swings to and fro,
 /// works out from this how fast it goes back.
 void CTRL_SetMediaSpeed(double metresPerSecond);
-/// Has the safety controller learn which units belong to the machine: those that it finds on its bus now.
+/// Makes the safety controller learn which units belong to the machine: those that it finds on its bus now.
 void CTRL_TeachSafetyBus();
 /// Stores a calibration of the meniscus sensor in the ink-supply board: `raw` is what the sensor reads at
 /// `mbar`. Returns false when the board has not stored it, for example because it has no memory for that.

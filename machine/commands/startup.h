@@ -30,8 +30,8 @@ void CTRL_StartHomingThread();
 /// Tells a homing to end, because there is an emergency. So the homing does not go on by itself after the
 /// emergency. Does not wait until the homing has ended. Any thread.
 void CTRL_CancelHoming();
-/// The work of the homing thread. Homes the machine, and then sets the machine's state: ready, or still in
-/// need of a homing.
+/// The work of the thread that CTRL_StartHomingThread starts. Homes the machine, and then sets the machine's
+/// state: ready, or still in need of a homing.
 void CTRL_HomingThread();
 /// Brings all axes to their references and caps the heads. Returns false at the first step that fails. Any
 /// thread but the automation cycle.

@@ -23,7 +23,7 @@ void DryerHeater::RunDutyCycle() {
     heater = 0;
     return Enable();
   }
-  // In each period the heater is on for `onMs`, and off for the rest.
+  // In each period the heater is on for `onMs`, and off for the rest. It changes when either time is over.
   const int onMs = Plotter.dryer.power * periodMs / 100;
   if (duty_.Tick(heater ? onMs : periodMs - onMs)) heater = !heater && isEnabled_;
 }
@@ -132,7 +132,7 @@ void VX4_DryerIrTask::VX4_DryerTask() {
 }
 
 void VX4_DryerIrTask::VX4_IrLampsTask() {
-  constexpr int longestNotOkMs = 1000;  // how long enabled lamps may report that they are not ready
+  constexpr int longestNotOkMs = 1000;  // an error comes whenever enabled lamps were not ready for so long
   constexpr int runOnMs = 15000;        // how long the lamps stay enabled, without power, after a print
   IrLampsWords& lamps = plotter_.irLamps;
   if (lampsNotOk_.TickIfEnabled(lamps.enable && !lamps.ok, longestNotOkMs)) {

@@ -23,7 +23,7 @@ struct SafetyInput {
   plat::Shared<CoverKind> kind;
   TWFflag closed;    ///< 0 while the cover is open or the emergency button is pressed
   FixedText text;    ///< tells the operator which cover is open
-  DelayTimer delay;  ///< `closed` with a delay; nothing in the program reads this copy
+  DelayTimer delay;  ///< `closed` with a delay; has no effect, because nothing in the program reads it
 };
 
 /// An external unit, such as a dryer, whose state the safety controller reports.
@@ -59,7 +59,7 @@ struct SafetyWords {
   std::array<SafetyInput, 16> covers;
   std::array<SafetyDevice, 8> devices;
   // Outputs. `serviceMode` tells the controller that a service engineer of the maker is logged in. Nothing in
-  // the program sets the other two.
+  // the program sets `vacuumBelt` and `machineIsWide`.
   TWFflag serviceMode, vacuumBelt;
   TWFvar<unsigned char> machineIsWide;
 

@@ -54,7 +54,7 @@ OpenCovers WalkCovers(SafetyWords& safety) {
   OpenCovers open;
   for (SafetyInput& cover : safety.covers) {
     if (cover.input == 0) break;      // the end of the list
-    cover.delay.Write(cover.closed);  // nothing in the program reads this copy
+    cover.delay.Write(cover.closed);  // has no effect, because nothing in the program reads `delay`
     if (cover.closed) continue;
     if (cover.kind == coverOfCarriage && !std::exchange(open.carriage, true)) {
       safety.carriageCoverText = cover.text.load();

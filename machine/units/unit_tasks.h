@@ -23,8 +23,8 @@ class DRYER_LinkTask final : public UnitTask {
   void Run() override;
 
  private:
-  /// Takes the warnings over from the dryer's program. Stops the feed at a fault of the dryer, and while a
-  /// dryer with media in it is not ready.
+  /// Takes the warnings over from the dryer's program. Stops the feed once when a fault of the dryer begins,
+  /// and again and again while a dryer with media in it is not ready.
   void FollowProgram();
 
   /// The dryer's roll had its greatest diameter in the last cycle. At first true, so that the first cycle
@@ -114,8 +114,8 @@ class ZAXIS_DurabilityTask final : public UnitTask {
   void Run() override;
 
  private:
-  /// One round of the test: to the upper position, a pause, to position 0, and a pause. Even at position 0
-  /// the heads don't touch the wiper.
+  /// One round of the test: to the upper position, a pause, to position 0, and a pause. At position 0 the
+  /// heads clear the wiper, wherever the wiper stands.
   enum class State { idle, toTop, atTop, toZero, atZero };
 
   /// Moves the heads to `target` (encoder counts), and enters the state `moving`.

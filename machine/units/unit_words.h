@@ -35,8 +35,8 @@ struct DryerWords {
   plat::Shared<std::int32_t> setPoint;  ///< °C
 };
 
-/// The variables that the dryer's own program shares with this program. Except for those of the four heating
-/// zones, the members have the names by which both programs know them.
+/// The variables of the dryer's own program, which this program only reads. Except for those of the four
+/// heating zones, the members have the names by which both programs know them.
 struct DryerProgramWords {
   TWFvar<unsigned char> Power;  ///< not 0 while the dryer is on
   /// `FabricPresent`: there is media in the dryer. `MaxDiamReached`: the roll of printed media is full.
@@ -91,7 +91,8 @@ struct BeltWords {
 
 struct BeltHeaterWords {
   plat::Shared<std::int16_t> temperature;  ///< input, 1/10 °C
-  /// Inputs of the thermal contacts, which open when a part gets too hot. 1 while the contact is closed.
+  /// Inputs of the thermal contacts of the heater, its pad and its fans. A contact opens when its part gets
+  /// too hot. 1 while the contact is closed.
   TWFflag thermalHeater = 1, thermalPad = 1, thermalFans = 1;
   TWFflag fans;  ///< output
 };

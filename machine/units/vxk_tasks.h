@@ -51,7 +51,7 @@ class VXK_SafetyWatchTask final : public UnitTask {
 };
 
 /// Runs the belt's heater and its fans while the belt is in use, and switches the heater off when it gets too
-/// hot.
+/// hot. Only a machine with such a heater has this task.
 class VXK_BeltHeaterTask final : public UnitTask {
  public:
   explicit VXK_BeltHeaterTask(PLOTTER& plotter) : plotter_(plotter) {}

@@ -119,8 +119,8 @@ void UI_PAGE_AdvancedTests::Refresh(bool /*timerTick*/) {
 }
 
 bool UI_PAGE_AdvancedTests::OnCommand(const TWFcommand& command) {
-  // The page itself starts the test print "Feeding cross". The main panel starts all others, each by the id
-  // of its button.
+  // The main panel starts the test prints, each by the id of its button. For "Feeding cross" this page does
+  // the same.
   const CommandTable table = {
       {ID_FEEDING_COMP_TEST, atOnce, DrawTest},
       {ID_FULLDENSITY_PRINTMODE, atOnce, TakeTestPrintMode},

@@ -143,7 +143,7 @@ bool MoveWiper(int target) {
   return target <= wiperEnd && CTRL_Execute(CMD_WIPER_MOVETO | commandWait, target);
 }
 
-/// Has the wiper wipe once, at the place where the carriage stands. CMD_WIPING takes no arguments, so the
+/// Makes the wiper wipe once, at the place where the carriage stands. CMD_WIPING takes no arguments, so the
 /// position that the command gets here changes nothing.
 void Wipe() {
   CTRL_UpdateEncoders();

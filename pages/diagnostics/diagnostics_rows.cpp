@@ -280,7 +280,7 @@ void AddRow(PageBuilder& page, const Row& row, double y, double step) {
     if (control.shows) added.ShowsStatus(*control.shows);
   }
   // The lamps stand a little inside the right edge of the frame. All pages declare their lamps with the
-  // picture "[17,17]". That has no effect, because a lamp always shows pictures of its own.
+  // picture "[17,17]". A new lamp needs none, because a lamp always shows pictures of its own.
   const double lampX = driveRowLeft + row.places * driveButtonSize - 0.13;
   for (const Lamp& lamp : row.lamps) {
     if (!ModelIs(lamp.models)) continue;

@@ -163,8 +163,8 @@ void UI_PAGE_HeadsDiagnostics::Declare(PageBuilder& page) {
   page.Add(ID_LED0, "Head", UI_LABEL | UI_CENTER, list_.PlaceOnLine(-1, 1.75, 0.75));
   page.Add(ID_LIST0, "", UI_LABEL | UI_CENTER, list_.PlaceOnLine(-1, layout.x, layout.width));
   // Each line begins with the lamp of a head. Below the last head an empty text takes the lamp's place, so
-  // that the stripes of the list go on. All pages declare their lamps with the picture "[17,17]". That has no
-  // effect, because a lamp always shows pictures of its own.
+  // that the stripes of the list go on. All pages declare their lamps with the picture "[17,17]". A new lamp
+  // needs none, because a lamp always shows pictures of its own.
   for (int line = 0; line < layout.lines; ++line) {
     if (line < PositionCount()) {
       page.Add(ID_LED1[line], Icon("[17,17]"), UI_LED | UI_SMALL | UI_LEFT,
@@ -262,6 +262,7 @@ void UI_PAGE_HeadsDiagnostics::ShowLamp(TWFwidget& lamp, int column, int row, He
 }
 
 std::string UI_PAGE_HeadsDiagnostics::Condition(int column, int row, HeadPort at, bool nextFault) {
+  // All heads that do not fully fit get this text, also those that work. Their lamps tell them apart.
   if (HeadCompatibility[column][row] != 0) return "Incompatible printhead";
   const std::uint64_t warnings = HeadWarningBits[at.controller][at.port];
   if (const std::uint64_t faults = warnings << firstWarning | HeadErrorBits[at.controller][at.port]) {

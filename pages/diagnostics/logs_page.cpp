@@ -38,7 +38,7 @@ void BackUpLogs() {
   UI_Post([] { EfwPanelApi::ShowMessage("Backup failed!"); });
 }
 
-/// Has every controller of the heads write its state into the log.
+/// Makes every controller of the heads write its state into the log.
 void QueryAllControllers() {
   for (int controller = 0; controller < headControllerLimit; ++controller) TWHC_QueryState(controller);
 }

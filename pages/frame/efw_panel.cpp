@@ -15,8 +15,9 @@
 #include "pages/frame/panel_frame.h"
 #include "pages/kit/control_ids.h"
 
-/// Stops what the operator may have left running when the panel ends: the media feed, and the check of the
-/// carriage's encoders. The check caps the heads before it ends, unless somebody else needs the carriage.
+/// Ends what the operator may have left running when the panel ends: the media feed, and the check of the
+/// carriage's encoders. Waits for the end of the check, which first caps the heads, unless somebody else
+/// needs the carriage.
 void EfwPanel::OnEnd() {
   if (MediaIsFed()) StopMediaFeed();
   CTRL_AwaitDualXCheck();

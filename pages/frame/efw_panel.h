@@ -11,8 +11,8 @@
 /// or define the panel, because it needs Qt. Pages use ThePanel and EfwPanelApi instead.
 class EfwPanel final : public TWFpanel, public EfwPanelApi {
  public:
-  /// Opens the port for remote panels, which is 9200 + 1. The port only accepts connections and logs them
-  /// (see TWFrpanel).
+  /// Opens the port 9201, which is meant for programs that show the panel elsewhere. The port has no login,
+  /// so connections to it are only logged and closed (see TWFrpanel).
   void OnStart() override { StartRemotePanel(1); }
   void OnEnd() override;
   void OnCommand(const TWFcommand& command) override;

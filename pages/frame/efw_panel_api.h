@@ -80,7 +80,7 @@ class EfwPanelApi {
   /// Returns the background picture of the start-up page, which depends on the machine's model.
   [[nodiscard]] static TWFimage BootBackground();
 
-  /// Has the dryer's program, which runs beside this one, take its own panel away. That panel lies over the
+  /// Makes the dryer's program, which runs beside this one, take its own panel away. That panel lies over the
   /// lower part of the operating pages. The caller then has to display the page anew, because the pages leave
   /// room for that panel while it is shown. Any thread.
   static void HideDryerPanel();

@@ -29,9 +29,9 @@
 namespace {
 
 /// Returns true when the heads have to leave the capping before the carriage can be jogged: when they are
-/// capped, or when a stop has left them half-way at the capping station. On the oldest machines the station
-/// may also hold the wiper against heads that stand beside it. There the function returns true wherever the
-/// carriage stands, unless the capping is open.
+/// capped, or when a stop has left them half-way at the capping station. On the oldest machines a station
+/// that is up can also be wiping heads that stand beside it. So on these machines the function returns true
+/// wherever the carriage stands, unless the station is down.
 bool IsInCapping() {
   constexpr double reach = 2;  // mm from the capping position
   const std::int64_t distance =
@@ -81,7 +81,8 @@ void FeedWhileHeld(FeedDirection direction, bool pressed) {
   pressed ? StartMediaFeed(direction) : StopMediaFeed();
 }
 
-/// Stops the media feed, or starts one in this direction when there is none.
+/// Stops the media feed, or starts one in this direction when there is none. Does nothing in remote mode, or
+/// while a job holds the machine.
 void ToggleFeed(FeedDirection direction) {
   if (!OperatorMayFeed()) return;
   MediaIsFed() ? StopMediaFeed() : StartMediaFeed(direction);

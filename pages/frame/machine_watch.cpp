@@ -72,8 +72,8 @@ bool MachineWatch::FollowEmergency() {
   } else if (CTRL_NeedsHoming() || CTRL_HasLostWiper() || CTRL_IsBeamSlanting()) {
     // A machine that still needs a homing must not be "ready". Its state can become "ready" all the same when
     // an emergency has come during a halt by key, because the key that ends the halt brings back the state
-    // from before the halt. A lost wiper is found only by a homing. While the beam slants, the homing fails,
-    // and its error tells the operator.
+    // from before the halt. When it is unknown where the wiper is, only a homing finds it. While the beam
+    // slants, the homing fails, and its error tells the operator.
     ChangeState(ready, initializationRequired);
   }
   return hasChanged;

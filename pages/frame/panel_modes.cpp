@@ -85,9 +85,9 @@ void Resume() {
   StopMediaFeed();  // a key may have begun a feed during the questions
   CTRL_EnterRemoteMode();
   ThePanel->ShowPage(CurrentJob.testDrawRunning ? "TestPrintPage" : "RemoteModePage");
-  // This notes the mode that is selected for the moving roll before the print goes on. While a job is at
-  // work, the operator of a VXK machine can only switch that mode off and on again. If the mode is "off" now,
-  // he can still choose any mode once.
+  // On the VXK family the moving roll's driver counts the mode that is selected now as the job's. While a job
+  // is at work, the operator can only switch the job's mode off and on again. But if no mode is selected now,
+  // the first one that he selects becomes the job's.
   Plotter.introduction.previousMode = Plotter.introduction.mode.load();
 }
 
@@ -136,6 +136,7 @@ bool EfwPanelApi::IsPressureRollUsable() {
 }
 
 void EfwPanelApi::HideDryerPanel() {
+  // The dryer's program follows this control, and takes its panel away when the control is signalled.
   if (DryerPanelShown.exchange(false)) ThePanel->SignalWidget(ID_CLOSE_REMOTE_PANEL, true);
 }
 

@@ -151,8 +151,8 @@ void SwitchRollByKey() {
   ThePanel->Widget(ID_PRESSURE_ROLL).RefreshValue();
 }
 
-/// Shows by the dryer's button whether the dryer is on. The dryer has a program of its own, which follows
-/// this button and switches the dryer.
+/// Answers the dryer's power button, which then shows whether the dryer is on. The dryer has a program of its
+/// own, which is told of the touch as well and switches the dryer.
 void ShowDryerPower() {
   ThePanel->Widget(ID_DRYER_POWER_CONTROL).SetState(ThePlotter->dryerProgram.Power.Value() != 0);
 }

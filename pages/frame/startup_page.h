@@ -26,11 +26,13 @@ class UI_PAGE_StartupPage final : public OperatorPage {
   /// be displayed anew.
   [[nodiscard]] bool LayoutIsStale();
   /// Leaves the page when the operator can work again, or displays it anew when its controls no longer fit.
-  /// Returns true when neither was needed. A test bench for pressure units needs no homing. Where a homing
-  /// would be due, this function opens the page of the test, but only once in a run, and returns false.
+  /// Returns true when neither was needed. A program that was started to test the ink's pressure unit needs
+  /// no homing. Where a homing would be due, this function then returns false, and once in a run it opens the
+  /// page of that test.
   [[nodiscard]] bool FollowMachine();
   /// Reads the version of the safety controller's program, once in a run. If the parameters hold another
-  /// version, stores the new one and restarts the machine's control. An unknown version only raises an error.
+  /// version, stores the new one and restarts the machine's control. An unknown version raises an error, and
+  /// keeps the machine from being homed.
   void CheckSafetyVersion();
   /// Shows what the safety controller reports, such as open covers, each in a line.
   void ShowSafetyLines();

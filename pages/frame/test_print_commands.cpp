@@ -22,9 +22,10 @@ std::uint32_t acceptedWarnings;
 }  // namespace
 
 void DrawTest(CommandCall call) {
-  // While a job runs, PRINT_TestDraw refuses the test print. So there is nothing to ask.
+  // While a job runs, PRINT_TestDraw only writes into the log that it refuses the new test print. So the
+  // operator is asked nothing, and a test print that runs keeps the warnings that he has accepted for it.
   if (!JobRuns()) {
-    acceptedWarnings = 0;
+    acceptedWarnings = 0;  // what he has accepted counted only for the last test print
     if (!MayPullAtRolls()) return;
     // The print enters remote mode, in which the feed's own button would not stop the feed any more.
     StopMediaFeed();

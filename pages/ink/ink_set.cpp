@@ -94,7 +94,7 @@ void InstallWaveform() {
 /// Answers a new ink or colour of a channel. The page is built anew, because it shows the colours of the inks
 /// that are installed.
 CommandAnswer TakeInks() {
-  LoadInks(/*savesUsage=*/true);  // also saves the ink usage at once, as the set of inks has changed
+  LoadInks(/*savesUsage=*/true);  // also saves the table of ink usage, which names the loaded inks
   PRINT_InitPrintModes();
   Redisplay();
   return CommandAnswer::goesOn;
@@ -131,9 +131,8 @@ void UI_PAGE_InkSet::OnEnter() {
 }
 
 void UI_PAGE_InkSet::OnLeave() {
-  // The counters are saved together with the list of the loaded inks, which the operator may have changed on
-  // this page. OnLeave is also called after the page was only built out of sight for a browser. Nothing is
-  // saved then.
+  // SaveCounters also saves which inks are loaded, and the operator may have changed that on this page.
+  // OnLeave is also called after the page was only built out of sight for a browser. Nothing is saved then.
   if (IsShown()) SaveCounters();
 }
 

@@ -268,7 +268,7 @@ void TakeTemperature(CommandCall call) {
 
 /// Answers the field "Current P.", which shows an ink's pressure, when the operator has held it for 3 s. On a
 /// legacy machine he can then calibrate the ink's pressure sensor. On a machine with a pressure unit the
-/// button "Calibration" does that, and the field only clears the pressure that was typed last.
+/// button "Calibration" does that, and the field only makes the keyboard of that button begin with 0.
 void OnPressureHeld(CommandCall call) {
   // The keyboard that asks for a pressure begins with this value.
   Parm("EnteredPressure").SetValue(0, /*notify=*/true);
@@ -408,15 +408,16 @@ void UI_PAGE_InkSupplyParms3::ShowFillUp(int ink) {
   button.SetStateEx(fillUp.request, fillUp.mode, /*blink=*/false);
 }
 
-/// A fill-up switches the valves itself. So these buttons are disabled while the ink is filled up. Where all
-/// inks share their pressure valves, the buttons are disabled while any ink is filled up.
+/// A fill-up switches the valves itself. So the ink's buttons for valves and pumps, and its button "D", are
+/// disabled while the ink is filled up. Where all inks share their pressure valves, a fill-up of any ink
+/// disables the buttons of all.
 void UI_PAGE_InkSupplyParms3::EnableValves(int ink) {
   const bool areCommon = ThePlotter->ink.commonValves;
   const unsigned filling = ThePlotter->ink.fillUpMask;
   const bool areFree = Plotter.inkSupply.ready && (areCommon ? filling : filling & (1U << ink)) == 0;
   for (const Switches& row : allSwitches) Enable(areFree, {row.ids[ink]});
-  // Two inks that share a main tank also share their pressure valves. The button "D" of the first ink serves
-  // both.
+  // The button "D" also takes the ink's partner out of service, which shares its main tank. So the button of
+  // the first ink serves both. Only machines with common valves have such partners.
   const bool followsPartner = areCommon && TankPartnerOf(ink) < ink;
   Enable(areFree && !followsPartner, {ID_INK1_DISABLE_LOADING[ink]});
 }

@@ -18,7 +18,8 @@ void ForEach(std::initializer_list<ControlRange> ranges, const std::function<voi
 }  // namespace
 
 void OperatorPage::DeclareControls(TWFpage& target, bool /*outOfSight*/) {
-  // When another page embeds this one, `target` is that page. ClearControls clears this page in either case.
+  // Removes what this page has declared for itself before. When another page embeds this one, `target` is
+  // that page, which keeps its controls.
   ClearControls();
   statuses_.clear();
   PageBuilder builder(target, statuses_);
@@ -27,7 +28,7 @@ void OperatorPage::DeclareControls(TWFpage& target, bool /*outOfSight*/) {
 
 bool OperatorPage::RunCommand(const TWFcommand& command, CommandTable table) {
   if (!RunCommandTable(command, table)) return OnOtherCommand(command);
-  SSE_NotifyChannel(sseParameters);
+  SSE_NotifyChannel(sseParameters);  // the handler may have changed parameters
   return true;
 }
 

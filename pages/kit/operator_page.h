@@ -67,7 +67,7 @@ class OperatorPage : public TWFpage {
   std::vector<PageBuilder::Status> statuses_;
 };
 
-/// Has the panel build its present page anew, so that the page can declare other controls than before. Any
+/// Makes the panel build its present page anew, so that the page can declare other controls than before. Any
 /// thread.
 void Redisplay();
 

@@ -40,7 +40,8 @@ bool IsWideVx4() {
   return ModelIs(vx4Family) && IsWideMachine();
 }
 
-/// The switches of the field devices, in their order on the page from the bottom up.
+/// The switches of the field devices, in their order on the page from the bottom up. `withPmu` is the set of
+/// all models but the legacy ones.
 constexpr Device devices[] = {
     {ID_DEV_MEDIA_FEEDER, "Feeder:16", [] { return FittedRolls() == BuiltinRolls::bigRoll; }},
     {ID_DEV_FRONT_WINDER, "Front Winder:16", IsWideVx4},

@@ -70,5 +70,5 @@ struct UI_PAGE_FoldSensor_Pause_Keyboard final : PositionKeypad {
 };
 
 /// Gives a keypad to each parameter that holds a position. The keyboard shows this keypad while the operator
-/// types the parameter's value.
+/// types the parameter's value. Further calls change nothing.
 void AttachPositionKeypads();

@@ -3,7 +3,7 @@
 #include "pages/kit/operator_page.h"
 
 /// Buttons that the keyboard shows beside its keys while the operator types a head gap, which is the height
-/// of the heads above the belt. With these buttons he moves the carriage over the media, and has the heads go
+/// of the heads above the belt. With these buttons he moves the carriage over the media, and sends the heads
 /// to the typed gap before he accepts it.
 class UI_PAGE_HeadGap_Keyboard final : public OperatorPage {
  public:

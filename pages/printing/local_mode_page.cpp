@@ -168,7 +168,7 @@ CommandAnswer TakeTension() {
   TWFlogger::Printf(MainAppLog(), "Media tension changed to '%d'", CurrentMedia.tension.load());
   MEDIA_SaveProfile(MEDIA_CurrentName());
   // Rolls in automatic mode have to adapt to the new tension, which takes time. With `goesOn` the command
-  // goes on to its second row in the page's command table, which has the rolls do that. All rolls are asked
+  // goes on to its second row in the page's command table, which makes the rolls do that. All rolls are asked
   // for this mode together, so the winder stands for them here.
   const bool areRollsAutomatic = ThePlotter->winder.EnableAutoMode != rollsManual;
   return areRollsAutomatic ? CommandAnswer::goesOn : CommandAnswer::done;
@@ -284,8 +284,8 @@ bool UI_PAGE_LocalModePage::OnCommand(const TWFcommand& command) {
       {ID_HEAD_HEIGHT, atOnce, SaveHeadGap},
       {ID_HEAD_HEIGHT, takesTime, [] { CTRL_MoveToHeadGap(); }},
       {ID_MEDIA_TENSION, atOnce, TakeTension},
-      // `rollsRequestAutomatic` has the rolls search the set points of their dancers anew, for the new
-      // tension. Unlike a request by `rollsAutomatic` it need not be taken back.
+      // `rollsRequestAutomatic` makes the rolls search the set points of their dancers anew, for the new
+      // tension. It does not count as a request for automatic mode, so it need not be taken back.
       {ID_MEDIA_TENSION, takesTime,
        [] { CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsRequestAutomatic); }},
       {ID_UV_LAMPS_POWER, atOnce, TakeUvPower},

@@ -157,7 +157,7 @@ bool UI_PAGE_MediaAndAlignments::OnCommand(const TWFcommand& command) {
       {ID_HEAD_HEIGHT, takesTime, [] { CTRL_MoveToHeadGap(); }},
       {FromTo(ID_ADDMEDIA, ID_DELMEDIA), atOnce, AddOrDeleteProfile},
       {ID_FULLDENSITY_PRINTMODE, atOnce, TakeTestPrintMode},
-      {ID_FEEDING_COMP_TEST, atOnce, DrawTest},
+      {ID_FEEDING_COMP_TEST, atOnce, DrawTest},  // the button for this stands on the page "AdvancedTests"
       {FromTo(ID_BIDIR_ALIGNMENT_TEST, ID_BIDIR_ALIGNMENT_VERIFICATION), atOnce, DrawTest},
       {FromTo(ID_FEEDING_SHEET_FWD, ID_FEEDING_SHEET_BCK), takesTime, MoveTestSheet},
       {ID_SAVEMEDIA, atOnce, SaveAndLeave},

@@ -42,9 +42,9 @@ void Resume() {
   if (CTRL_IsRemoteMode() || CTRL_IsCoverOpen() || hasFold || !MayGoOn()) return;
   StopMediaFeed();  // from now on the job moves the belt
   CTRL_EnterRemoteMode();
-  // This tells the moving roll which mode is selected now. On the VXK family the operator can switch this
-  // mode off and on again while a job is at work, but can't choose another one. If the mode is "off" now, he
-  // can still choose any mode once.
+  // The mode that is selected for the moving roll becomes the job's mode. On the VXK family the operator can
+  // only switch this mode off and on again while a job is at work. If it is "off" now, the next mode that he
+  // selects becomes the job's.
   Plotter.introduction.previousMode = Plotter.introduction.mode.load();
 }
 
@@ -67,9 +67,9 @@ void UI_PAGE_TestPrintPage::Refresh(bool timerTick) {
 }
 
 void UI_PAGE_TestPrintPage::ShowStatus() {
-  // The end of the media can be found by a roll, which then gives a warning, or by the sensor for the media.
-  // Machine control sets `media.ended` when this sensor has paused the print, and clears it only when the
-  // print goes on. Warnings that stand now are shown before that.
+  // A roll that finds the end of the media gives a warning. When the sensor for the media has paused the
+  // print, `media.ended` is set until the print goes on. It would hide other warnings, so these are shown
+  // first.
   TWFwidget& line = GetWidget(ID_STATUS);
   if (FoldDetectedLatch) return line.ShowText("<Fold detected!>");  // a fold has paused the print
   if (HasMachineWarning(warningMediaEnd)) return line.ShowText("<End of media>");

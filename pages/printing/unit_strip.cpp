@@ -72,8 +72,9 @@ Unit StaticBars() {
   return unit;
 }
 
-/// Returns the pressure roll with the buttons for its heater and for the mode in which it moves. On the VXK
-/// family the button of the selvedge opener, a device for the media's edges, may stand beside them.
+/// Returns the pressure roll with the buttons for its heater and for the mode in which it moves, as far as
+/// this machine's roll has them. On the VXK family the button of the selvedge opener, a device for the
+/// media's edges, may stand beside them.
 Unit PressureRoll() {
   constexpr SmallButton mode = {ID_PRESSURE_ROLL_MODE, narrow, "Icon_Roll_Loop", UI_CENTER | UI_FONT_TINY};
   Unit unit{ID_PRESSURE_ROLL, "<Pressure roll>"};

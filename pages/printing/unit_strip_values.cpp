@@ -128,8 +128,8 @@ void ShowDryerProgram(OperatorPage& pane) {
   if (hasFault) return;
   TWFwidget& power = pane.GetWidget(ID_DRYER_POWER_CONTROL);
   power.SetState(dryer.Power.Value() != 0);
-  // This button has no parameter. With the style for a hold, such a button must also be held to switch its
-  // unit on. So the hold is required only while the dryer is on.
+  // Only switching the dryer off shall need a hold. But this button has no parameter, and so would need a
+  // hold for switching on too. So the hold is required only while the dryer is on.
   RequireHold(power, dryer.Power.Value() != 0);
 }
 

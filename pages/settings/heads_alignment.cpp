@@ -155,8 +155,8 @@ bool UI_PAGE_HeadsAlignment2::OnCommand(const TWFcommand& command) {
       {ID_HEAD_SLANT, atOnce, DrawTest},
       {FromTo(ID_X_ALIGN_DIRECTION, ID_ENABLE_REVERSE_ALIGNMENT), atOnce, Redisplay},
       {ID_COPY_REVERSE_ALIGNMENTS, atOnce, CopyForwardToReverse},
-      // A test print that first steps back needs the washer down, because the belt then runs backwards. So
-      // this button also switches the washer off.
+      // A test print lowers the washer before it steps back. This button also switches the washer off, so
+      // that the washer does not rise again when the belt then runs forward.
       {ID_STEP_BACK_BEFORE_TEST, atOnce, [] { Parm("Status.Washer").SetInt(0); }},
       {ID_HEAD_CLEANING_SOFT_2, atOnce, CleanTestColours},
   };

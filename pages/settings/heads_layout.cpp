@@ -69,8 +69,8 @@ void NoteChange() {
 
 /// Answers an edit of the number of inks, heads or rows.
 void TakeCount(CommandCall call) {
-  // A change of the number of heads also counts as a change of the installed inks. So the lists of the inks
-  // are made anew.
+  // ID_NUMBER_OF_HEADS is the number of sets of heads. Each set has ink channels of its own, so the lists of
+  // the inks are made anew.
   if (call.id == ID_NUMBER_OF_HEADS) LoadInks(/*savesUsage=*/true);
   PRINT_InitPrintModes();  // also makes the list anew from which the operator chooses the active rows
   NoteChange();
@@ -157,9 +157,9 @@ void UI_PAGE_HeadsLayout2::FitSections() {
 }
 
 void UI_PAGE_HeadsLayout2::Toggle(int section) {
-  // With more than 6 rows of heads there is room for one section, and with 5 or 6 rows for two. With fewer
-  // rows it does not matter what closes here, because FitSections opens all sections again. When the touched
-  // section closes, no other one does, because no more were open than there is room for.
+  // With more than 6 rows of heads there is room for one open section, and with 5 or 6 rows for two. So when
+  // a section opens, another one may have to close. When a section closes, the others stay as they are. With
+  // fewer rows, Redisplay opens all sections again (FitSections).
   const bool opens = !isOpen_[section];
   if (HeadRowsInUse() > rowsForTwo) {
     isOpen_.fill(false);

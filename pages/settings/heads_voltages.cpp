@@ -78,7 +78,7 @@ void UI_PAGE_HeadsVoltages::OnEnter() {
 }
 
 void UI_PAGE_HeadsVoltages::Refresh(bool /*timerTick*/) {
-  if (heads_.Changed()) Redisplay();
+  if (heads_.Changed()) Redisplay();  // does nothing while the page is only refreshed for browsers
 }
 
 void UI_PAGE_HeadsVoltages::Scroll() {

@@ -99,7 +99,8 @@ void SetResult(MachineCommand code, Result result);
 /// when that does not help.
 [[nodiscard]] bool RequireReadyZ();
 /// Returns false, and raises an error, when nobody knows where the wiper is and the heads are not at height
-/// 0. Only at that height are they sure to clear the wiper, so the carriage may not move otherwise.
+/// 0, where they clear the wiper. Heads that are higher are refused too. On the oldest machines always
+/// returns true.
 [[nodiscard]] bool RequireKnownWiper();
 /// Lifts the heads to their travel height, because they have met a fold. Higher heads stay where they are.
 /// The fold's error ends a command that was moving the heads, but not this lift. Heads that are just being

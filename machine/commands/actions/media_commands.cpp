@@ -43,10 +43,10 @@ void ReportRollNotDown() {
   }
 }
 
-/// Has the pressure roll lowered onto the media, and waits until it is down. Returns false when a stop has
-/// come or the roll's driver has not answered in time. When no sensor sees the roll down, the function
-/// reports that, and returns true all the same. A legacy machine may have no such sensor, so its feed goes
-/// on. On the VXK family the report is an error, and the belt does not start while an error is pending.
+/// Lowers the pressure roll onto the media, and waits until it is down. Returns false when a stop has come or
+/// the roll's driver has not answered in time. When no sensor sees the roll down, the function reports that,
+/// and returns true all the same. A legacy machine may have no such sensor, so its feed goes on. On the VXK
+/// family the report is an error, and the belt does not start while an error is pending.
 [[nodiscard]] bool LowerPressureRoll() {
   if (!TWFmandate::Current().Holds()) return false;
   auto& roll = Plotter.introduction;
@@ -62,8 +62,8 @@ void ReportRollNotDown() {
   // is set, which keeps the roll up.
   constexpr int turningBackMs = 100;
   CTRL_Delay(turningBackMs);
-  // COVERS_Task also ends the request when somebody opens or shuts a cover, and has the feed called off. The
-  // roll may still be on its way down then, and has not failed.
+  // COVERS_Task also ends the request when somebody opens or shuts a cover, and tells the panel to call the
+  // feed off. The roll may still be on its way down then, and has not failed.
   if (roll.holdUp != 0 || TWFmandate::Current().IsWithdrawn()) return false;
   ReportRollNotDown();
   return true;

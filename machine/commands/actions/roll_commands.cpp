@@ -74,7 +74,7 @@ class Rolls {
   std::size_t count_ = 0;
 };
 
-/// Has the built-in rolls search the set points of their dancers anew, as after a change of the media's
+/// Makes the built-in rolls search the set points of their dancers anew, as after a change of the media's
 /// tension. Does so only on machines of the VX4 family with a standard winder, because only that winder's set
 /// point depends on the tension. A machine for big rolls has another winder.
 Result SearchSetPointsAnew() {
@@ -106,7 +106,8 @@ class DiameterSearch {
  private:
   static constexpr double wayMm = 50;  ///< how far the belt moves for one measurement
 
-  /// Measures once in each direction and takes the mean. Then warns if the media nears its end.
+  /// Measures both diameters while the belt moves forward, and again while it moves back, and stores the
+  /// means. With an external dryer the belt moves only forward. Then warns if the media nears its end.
   [[nodiscard]] bool Find() {
     AwaitSteadyTension();
     TWFlogger::Printf(ControlLog(), "FIND_DIAMETERS: EnterAutoMode done");
@@ -197,7 +198,7 @@ void ForgetRollMode() {
 
 /// Asks for the rolls' automatic mode (`rollsAutomatic`), or gives it back (`rollsManual`). Feeds, jobs and
 /// others do so independently of each other. So the rolls become automatic with the first request, and manual
-/// when the last one is given back. `rollsRequestAutomatic` has the rolls search their set points anew, and
+/// when the last one is given back. `rollsRequestAutomatic` makes the rolls search their set points anew, and
 /// does not count as a request.
 Result SetRollMode(const CommandArguments& arguments) {
   const int mode = arguments[0];

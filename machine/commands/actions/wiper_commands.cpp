@@ -129,7 +129,8 @@ Result MoveByRequest(int target) {
 /// Wipes the heads on all other machines. The heads come down onto the wiper, which then moves along under
 /// them. They are lifted again even after a stroke that has failed.
 [[nodiscard]] bool WipeByStroke() {
-  CTRL_WaitPending(CMD_WIPER_MOVETO, usualSeconds);  // the wiper may still be on an earlier way
+  // This wait has no effect, because a wiping is accepted only once the wiper's last move has ended.
+  CTRL_WaitPending(CMD_WIPER_MOVETO, usualSeconds);
   if (!(MoveHeadsTo(travelHeight) && MoveWiperTo(wiperStart) && MoveHeadsTo(0))) return false;
   const bool hasWiped = MoveWiperTo(wiperEnd);
   return MoveHeadsTo(travelHeight) && hasWiped && MoveWiperTo(wiperDown);

@@ -193,8 +193,8 @@ void IdleCare::Clean() {
       !(RestsInCapping() || ControlSimulation)) {
     return;
   }
-  // While the operator has the heads cleaned, that cleaning uses the selection of the inks. So nothing is
-  // selected here then, and the interval begins anew.
+  // A cleaning that the operator has begun uses the selection of the inks. So nothing is selected here while
+  // such a cleaning runs, and the interval begins anew.
   if (ThePlotter->ink.cleaningRunning == 0 && SelectForCleaning(true)) {
     TWFlogger::Printf(ControlLog(), "Execute cleaningOnIdle");
     LockPanel(true);

@@ -35,7 +35,7 @@ class IdleCare {
   void Clean();
   /// Begins a spitting when it is due, and follows the one that runs.
   void Spit();
-  /// Has all heads spit, and locks the panel against touches until the spitting has ended.
+  /// Makes all heads spit, and locks the panel against touches until the spitting has ended.
   void StartSpitting();
   /// Ends the spitting when all heads are done with it, or when it takes too long.
   void FollowSpitting();

@@ -74,7 +74,7 @@ void WatchCovers() {
   if (IsBeforeHoming()) return RedrawPage();
   TWFlogger::Printf(ControlLog(), "Media Feed STOP due to rear_cover_open change");
   CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
-  // A job has the belt hold its position. Each change of this cover ends that, and the belt loses its power.
+  // A job makes the belt hold its position. Each change of this cover ends that, and takes the belt's power.
   if (JobRuns()) CTRL_SetOutput(OutputCode::yKeepPosition, 0);
 }
 

@@ -87,7 +87,7 @@ void CTRL_UpdateEncoders() {
   const TWFdrvPtr unit = ThePlotter->MotionDrv.Get();
   if (unit == nullptr || ControlSimulation || MotionOff || !CycleRuns()) return;
   const std::scoped_lock lock(encoderLock);
-  // In spite of its name, WriteCommands has the unit read its encoders, and takes over their positions.
+  // In spite of its name, WriteCommands makes the unit read its encoders, and takes over their positions.
   if (!unit->WriteCommands()) TWFlogger::Printf(ControlLog(), "UpdateEncoders Failed!");
 }
 

@@ -224,7 +224,7 @@ class Homing {
   /// Opens the capping of the oldest machines. Also begins the homing of a legacy motion unit's moving roll.
   bool OpenCapping() {
     if (Parm("Options.EnableMovingRoll").IsOn()) {
-      // The request below has a legacy motion unit home its moving roll. Without such a unit the request
+      // The request below makes a legacy motion unit home its moving roll. Without such a unit the request
       // has no effect. After a stop the commands that begin a motion are refused, but not this request. So
       // the homing looks for a stop here.
       if (!GoesOn()) return false;
@@ -303,8 +303,8 @@ class Homing {
   /// Brings the carriage to the capping, at half its jog speed, and caps the heads.
   bool Cap() {
     if (!hasX_) return true;
-    // This output gives the carriage power and has it keep its position. When the output goes off at the end,
-    // the power goes off as well.
+    // This output gives the carriage power and makes it keep its position. When the output goes off at the
+    // end, the power goes off as well.
     CTRL_SetOutput(OutputCode::xKeepPosition, 1);
     CTRL_ShowProgress("<Move to capping position>");
     bool isCapped =

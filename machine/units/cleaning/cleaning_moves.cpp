@@ -191,8 +191,8 @@ bool HeadsCleaning::WipeByStroke(const Head& head) {
   if (ModelIs({models::VXKevo})) CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
   CTRL_Execute(CMD_WIPER_MOVETO, wiperStart);
   const bool isAtHead = Await(CMD_X_POSITION);
-  // The wiper is also waited for when the carriage has failed, because a wait that fails stops the wiper.
-  // Otherwise the wiper could move on later, while heads are within its reach.
+  // The wiper is waited for even when the carriage has failed, because the wait stops a wiper that does not
+  // arrive. Otherwise the wiper could move on later, while heads are within its reach.
   if (!Await(CMD_WIPER_MOVETO) || !isAtHead || !Await(CMD_Z_POSITION)) return false;
   if (!MoveZ(AboveWiping(0))) return false;  // the heads touch the wiper
 

@@ -25,8 +25,8 @@ class InkPump {
 
   /// Watches main tank and carriage tank while the pump stands, and starts the pump when it is needed.
   void Idle();
-  /// Watches the carriage tank while the pump fills it. When that takes too long, stops the pump, switches
-  /// the ink's refill off, and raises an error.
+  /// Watches the carriage tank while the pump fills it. When that takes too long, for example because the
+  /// main tank has run empty meanwhile, stops the pump, switches the ink's refill off, and raises an error.
   void Fill();
   /// Switches the pump. `boost` is added to its usual speed.
   void Drive(bool on, int boost = 0) const;

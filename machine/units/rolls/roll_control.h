@@ -36,9 +36,9 @@ class ROLL_ControlTask final : public UnitTask {
   /// out. Keys that are pressed together move nothing, and neither does a key while the rolls are in
   /// automatic mode.
   void ReadWinderKeys();
-  /// Returns true when the winder `which` may follow its keys. While no winder's direction is known, the key
-  /// also selects its winder. Once the direction is known, the selected winder carries the media, and the
-  /// keys of the other one do nothing.
+  /// Selects the winder `which`, whose key is pressed, and returns true when this key may jog it. Once the
+  /// winder's direction is known, the selected winder carries the media. The selection then stays as it is,
+  /// and the keys of the other winder do nothing.
   [[nodiscard]] bool SelectWinderByKey(WinderSelector which);
   /// In an emergency, or while the unselected winder's drive has a fault, switches off the button that keeps
   /// this winder under power. The button is on the diagnostics page. An emergency or a fault takes the power
