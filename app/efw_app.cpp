@@ -97,8 +97,8 @@ int ExitCode(int panelResult) {
 
 /// Returns how CTRL_Startup has to stop the machine when the panel has ended with this RunResult. A stop
 /// first switches off what the operator may have left on, such as the vacuum and the dryer. This step is left
-/// out after `restartWanted`, which comes from the button of an error that restarts the program. After
-/// `installWanted` the power of the heads is switched off too.
+/// out after `restartWanted`. The operator has then answered the error that a legacy unit did not acknowledge
+/// a message in time. After `installWanted` the power of the heads is switched off too.
 StartupKind StopKind(int panelResult) {
   switch (panelResult) {
     case TWFpanel::restartWanted:

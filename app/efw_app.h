@@ -63,8 +63,8 @@ class EfwApp final : public TWFapp {
   plat::Guarded<std::string> backupName;
 
   // EfwApp also offers the functions that handle the machine's state and data, such as EfwApp::LogEvent. The
-  // functions themselves stand in model/, because lower folders than app/ use them as well. All other classes
-  // call them there directly.
+  // functions themselves stand in model/, because lower folders than app/ use them as well. Only EfwApp
+  // itself uses the names below. All other classes call the functions in model/ directly.
   static constexpr auto& SetMachineState = ::SetMachineState;
   static constexpr auto& LogEvent = ::LogEvent;
   static constexpr auto& AppendEvent = ::AppendEvent;

@@ -63,8 +63,9 @@
 namespace {
 
 /// Makes the only object of a resource, and registers it for the paths of `patterns`. These have ";" between
-/// them, and a pattern that ends in "*" stands for all paths that begin so. Only accounts of `level` and
-/// above are let in. The server asks all resources of table 0 before those of table 1.
+/// them. A pattern that ends in "*" stands for all paths that begin so, and the query counts as part of the
+/// path. Only accounts of `level` and above are let in. Data under "/xml/" and "/json/" can need a login even
+/// with levelNone. The server asks all resources of table 0 before those of table 1.
 template <class Resource>
 void Add(std::string_view patterns, int level, int table) {
   static Resource resource;
@@ -83,8 +84,8 @@ void TellPanelOfSubscribers() {
     // builds its hidden pages when the first browser comes. After that the panel refreshes them by itself
     // whenever browsers follow. While the page of remote mode is shown, hidden pages are neither built nor
     // refreshed, so that this work does not disturb the print. If the first browser comes at such a time, the
-    // call below builds nothing. The panel calls RefreshAllPages again after a later command that takes long.
-    // The id -1 means that no single control has to be drawn again.
+    // call below builds nothing. The pages are then built when a later command that takes long ends while
+    // another page is shown. The id -1 means that no single control has to be drawn again.
     if (ThePanel->hasWebClient && !std::exchange(wasEverFollowed, true))
       ThePanel->RefreshAllPages(/*widgetId=*/-1);
   });
@@ -178,6 +179,7 @@ void CreateWebResources() {
   Add<TWF_HTTP_XJ_EventsLog>("/xml/events*;/json/events*", levelNone, 0);
 
   Add<TWF_HTTP_HTML_Root>("/", levelNone, 1);
+  // This resource only gets requests with a query. TWF_HTTP_HTML_Printer_Info answers all others.
   Add<TWF_HTTP_HTML_MachineInfo>("/info.html", levelNone, 1);
   Add<TWF_HTTP_XJ_DevicesVersions>("/xml/devices;/json/devices", levelNone, 0);
   Add<TWF_HTTP_HTML_Log_Activity>("/log.html*", levelNone, 1);

@@ -27,8 +27,8 @@ inline constexpr std::uint32_t fromLoader = 0x5C0;
 inline constexpr std::array<std::uint8_t, 8> request{0x2F, 0x00, 0x48, 0x00, 0x28, 0x00, 0x00, 0x00};
 
 // The bytes of the greeting, each sent in a message of its own. The boot loader begins with `greeting`. The
-// program answers with `greeting` and `mode`, which is always the same byte. Then the boot loader repeats
-// `mode`, and sends `ready` as soon as it can take the firmware.
+// program answers with `greeting` and `mode`, the only mode of the boot loader that is in use. Then the boot
+// loader repeats `mode`, and sends `ready` as soon as it can take the firmware.
 inline constexpr std::uint8_t greeting = 'k';
 inline constexpr std::uint8_t mode = 'M';
 inline constexpr std::uint8_t ready = 'h';

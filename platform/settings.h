@@ -19,8 +19,9 @@ namespace plat {
 /// Returns the values of all settings whose names begin with `prefix`. In the map, the names lack the prefix.
 [[nodiscard]] std::map<std::string, std::string> settings_under(std::string_view prefix);
 
-/// Returns the port that the program has to use in place of `port`. The setting "port.N" names it for port N;
-/// without that setting `port` itself is returned.
+/// Returns the port that the program has to use in place of `port`, for instance because a customer's network
+/// asks for another one. The setting "port.N" names it for port N; without that setting `port` itself is
+/// returned.
 [[nodiscard]] int host_port(int port);
 
 /// Returns the address that the program has to use in place of `address`, which has the form "a.b.c.d". The

@@ -6,7 +6,7 @@
 
 namespace tw::upgradelib {
 
-/// What the functions of upgradelib.h return after a failure, unless the exception carries another code.
+/// What the functions of upgradelib.h return after a failure. No exception carries another code.
 inline constexpr std::int32_t failure_code = -1;
 
 /// The numbers that Windows and its installers use for errors and outcomes. run_program() and run_process()
@@ -43,7 +43,8 @@ class UpgradeLibException : public std::exception {
 /// Throws an UpgradeLibException.
 [[noreturn]] void throw_error(const std::string& text, std::int32_t code = failure_code);
 /// Throws an UpgradeLibException with the text that belongs to `number`, one of the values of `system_code`.
-/// For any other number the text gives the number in hexadecimal.
+/// For any other number the text gives the number in hexadecimal. Nothing in this project calls this
+/// function.
 [[noreturn]] void throw_system_error(std::uint32_t number, std::int32_t code = failure_code);
 
 /// Passes the text as an error to the log callback that tw_upgradelib_init() has stored, if there is one.

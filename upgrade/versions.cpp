@@ -27,7 +27,7 @@ using State = io::VersionResource::State;
 
 Version to_version(const std::string& text) {
   // The numbers are read with 64 bits, so that those above 65535 are noticed. Numbers that the text lacks
-  // stay 0. When all four are 0, the result equals `no_version`.
+  // stay 0. So a text that does not begin with a number gives four zeros, which are `no_version`.
   std::array<unsigned long long, 4> read = {};
   std::sscanf(text.c_str(), "%llu.%llu.%llu.%llu", &read[0], &read[1], &read[2], &read[3]);
   if (std::ranges::max(read) > std::numeric_limits<std::uint16_t>::max()) return no_version;

@@ -16,8 +16,7 @@ inline constexpr Version no_version = {};
 [[nodiscard]] Version to_version(const std::string& text);
 
 /// Returns the version packed into 32 bits. The numbers overlap there, so 1.16.0.0 gives the same as 1.0.0.0.
-/// That is why the upgraders don't use packed versions. To find out which version is newer, they compare
-/// values of the type Version.
+/// So the upgraders compare values of the type Version, and only tests use packed versions.
 [[nodiscard]] std::uint32_t make_version(std::uint16_t a, std::uint16_t b, std::uint16_t c, std::uint16_t d);
 /// Reads a version as to_version() does, and packs it as make_version() does. Returns 0 for null.
 [[nodiscard]] std::uint32_t parse_version(const char* text);

@@ -18,7 +18,7 @@ class ptime;
 namespace tw::system {
 
 /// Functions of the program that the platform object and the threads of tw::threads::IThread call. A function
-/// that is null is left out.
+/// that is null is left out. ELKfw itself sets none of them.
 struct platform_events_t {
   /// Called when the platform object is constructed. When it returns false, the construction fails.
   bool (*init_callback)() = nullptr;

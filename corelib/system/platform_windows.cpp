@@ -62,7 +62,7 @@ std::string PlatformWindows::getLastErrorText() const {
 
 std::wstring PlatformWindows::getExecutableFolder() const {
   const auto folder = std::filesystem::path(plat::program_path()).parent_path();
-  // ansi_to_wide() also reads UTF-8, in which this computer's paths are written.
+  // A path that is not valid UTF-8 is taken for Windows-1252.
   return normalize_folder(text::ansi_to_wide(folder.native()), true);
 }
 

@@ -104,7 +104,8 @@ void TWFhttp::Session() {
     request.client = this;
     isForwarded = forward && forward->Matches(request.path, prefix_);
     // The credentials of a request that another web server answers are not checked here, because that server
-    // has accounts of its own.
+    // has accounts of its own. Wrong credentials are no failure here. The request then counts as one without
+    // a login.
     if (!isForwarded && !request.CheckCredentials()) return false;
     hasLogin_ = request.accessLevel > levelNone;
     return true;
@@ -142,7 +143,8 @@ bool TWFhttp::Answer(const TWFhttpRequest& request) {
 
 bool TWFhttp::AnswerFromResources(const TWFhttpRequest& request) {
   // The resources' paths begin with a slash. So the prefix is cut off, but for its last character: with the
-  // prefix "/a/" the path "/a/info" becomes "/info".
+  // prefix "/a/" the path "/a/info" becomes "/info". With the prefix "/", which this program uses, nothing is
+  // cut off.
   const std::size_t begin = std::min(std::max<std::size_t>(prefix_.size(), 1) - 1, request.path.size());
   const std::string_view path = std::string_view(request.path).substr(begin);
 
@@ -199,9 +201,9 @@ bool TWFhttp::SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& reque
     lines += fmt::format("Content-Disposition: {}\r\n", HeaderValue(reply.disposition));
   }
   lines += fmt::format("Access-Control-Allow-Origin: {}\r\n", HTTP_PermittedOrigin(request));
-  // After a logout, the first line has the browser forget its cookies, and the login with them. Browsers obey
-  // that line only over an encrypted link, or when they run on the printer's own computer. The other lines
-  // keep the browser from storing this reply.
+  // After a logout, the first line makes the browser forget its cookies, and the login with them. Browsers
+  // obey that line only over an encrypted link, or when they run on the printer's own computer. The other
+  // lines keep the browser from storing this reply.
   if (request.path.starts_with("/access_logout")) {
     lines +=
         "Clear-Site-Data: \"cookies\"\r\n"

@@ -22,8 +22,8 @@ class TWFhttp : public TWFsocket {
   explicit TWFhttp(std::string_view prefix) : prefix_(prefix) {}
   ~TWFhttp() override { Close(); }
 
-  /// Has requests that match the rule passed on to another web server. Connections that are already open keep
-  /// the rule that they began with.
+  /// Makes the server pass requests that match the rule on to another web server. Connections that are
+  /// already open keep the rule that they began with.
   void SetForward(TWFhttpForward rule) { forward_.set(std::move(rule)); }
 
   void Interrupt() override;
@@ -47,7 +47,8 @@ class TWFhttp : public TWFsocket {
   // The next functions answer a request, or send the answer. They return false when the connection has to
   // end.
 
-  /// Has another web server answer the request. `request` is all of it, as it came in.
+  /// Passes the request on to another web server, and the reply back to the client. `request` is the whole
+  /// request as it came in.
   [[nodiscard]] bool Forward(const TWFhttpForward& rule, std::string_view request);
   /// Answers a request that no other web server answers.
   [[nodiscard]] bool Answer(const TWFhttpRequest& request);
@@ -80,11 +81,11 @@ class TWFhttp : public TWFsocket {
   [[nodiscard]] bool SendFile(std::string_view path);
   /// Sends a reply with a status such as "404 Not Found". `html` is the message that the browser shows.
   [[nodiscard]] bool SendStatus(std::string_view status, std::string_view html, std::string_view lines = {});
-  /// Sends the status 401, and has the browser ask its user for name and password. A request of a foreign
+  /// Sends the status 401, and makes the browser ask its user for name and password. A request of a foreign
   /// page (see origin.h) gets the status 403 instead.
   [[nodiscard]] bool SendUnauthorised(const TWFhttpRequest& request);
-  /// Sends the status 401, but does not have the browser ask for a name and password. This is the answer for
-  /// a resource that returns TWFhttpResult::refused. No resource of this program does.
+  /// Sends the status 401, but does not make the browser ask for a name and password. This is the answer for
+  /// a resource that returns TWFhttpResult::refused. At present no resource of the program returns that.
   [[nodiscard]] bool SendRefusal();
   /// Sends the status 403. Foreign pages get it in place of a 401, because after any 401 a browser forgets
   /// the login that it keeps for this server.

@@ -81,8 +81,9 @@ Stream& TheStream() {
   return stream;
 }
 
-/// Has the sender ask the producer, which is the resource that makes the texts, for the text of this channel.
-/// Returns false, and does nothing, when such a request was made for the same channel less than 100 ms ago.
+/// Makes the sender ask the producer for the text of this channel. The producer is the resource that makes
+/// the texts. Returns false, and does nothing, when such a request was made for the same channel less than
+/// 100 ms ago.
 bool AskForText(Stream& stream, int channel) {
   const std::int64_t now = plat::ticks();
   std::int64_t last = stream.askedAt[channel];
@@ -115,9 +116,9 @@ TWFhttpresource* FindProducer() {
   return producer;
 }
 
-/// Has the producer, which is the resource registered for "/sse", publish the texts of all channels that are
-/// wanted. While no browser follows the stream, the producer is not asked. It is asked for the texts of all
-/// channels when the next browser comes.
+/// Asks the producer, which is the resource registered for "/sse", to publish the texts of all channels that
+/// are wanted. While no browser follows the stream, the producer is not asked. It is asked for the texts of
+/// all channels when the next browser comes.
 void AskProducer(Stream& stream) {
   const Channels wanted = stream.wanted.exchange(0);
   TWFhttpresource* const producer = SSE_HasSubscribers() ? stream.producer.load() : nullptr;
@@ -130,8 +131,8 @@ void AskProducer(Stream& stream) {
   }
 }
 
-/// Has the producer asked again for the channels that have changed right after it was last asked for them. A
-/// channel for which this is still too early stays postponed.
+/// Makes the sender ask the producer again for the channels that have changed right after it was last asked
+/// for them. A channel for which this is still too early stays postponed.
 void AskPostponed(Stream& stream) {
   const Channels postponed = stream.postponed.exchange(0);
   for (int channel = 0; channel < sseChannelCount; ++channel) {
@@ -250,8 +251,9 @@ std::size_t SSE_Subscribe(TWFsocket& connection) {
   }
   TellOfSubscribers(stream);
 
-  // The new subscriber needs the texts of all channels. Notify has the producer renew them. `due` has all of
-  // them sent, also those that have not changed. All other subscribers get them once more.
+  // The new subscriber needs the texts of all channels. Notify makes the sender ask the producer for new
+  // texts. With `due` the sender also sends the texts that have not changed. All other subscribers get them
+  // once more.
   for (int channel = 0; channel < sseChannelCount; ++channel) Notify(channel);
   stream.due = allChannels;
   stream.wakeSender.set();
@@ -274,7 +276,7 @@ void SSE_RunSender(const std::function<bool()>& isStopping) {
   std::int64_t keepAliveAt = plat::ticks_ms() + keepAliveMs;
   std::int64_t periodicAt = 0;
   bool isAllSent = true;
-  // Each turn of this loop has the producer renew texts, and then sends all browsers the texts that are due.
+  // Each turn of this loop asks the producer for new texts, and then sends the texts that are due.
   while (!isStopping()) {
     // Work can be left over: a text that a browser has not taken whole, or a channel for which it was too
     // early to ask the producer again.
@@ -285,8 +287,8 @@ void SSE_RunSender(const std::function<bool()>& isStopping) {
     // Sleeps until another thread has work for the sender, or until one of the times above has come.
     stream.wakeSender.wait(static_cast<int>(std::max<std::int64_t>(pause, 0)));
 
-    // A text that is due can be old, because a new browser gets the texts of all channels. So the producer is
-    // asked for the newest one, unless it was asked a moment ago.
+    // When a browser has begun to follow the stream, the texts of all channels are due, also old ones. So the
+    // producer is asked for the newest text of each channel that is due, unless it was asked a moment ago.
     for (int channel = 0; channel < sseChannelCount; ++channel) {
       if ((stream.due & Bit(channel)) != 0 && stream.producer) AskForText(stream, channel);
     }

@@ -32,8 +32,8 @@ void SSE_PublishChannel(int channel, std::string_view text);
 /// Returns the event by which browsers get the channel's text, as it is sent to them.
 [[nodiscard]] std::string SSE_FormatEvent(int channel);
 
-/// From now on the event stream has the channel's text made anew every second, as long as browsers follow the
-/// stream. This is meant for channels whose changes nobody reports.
+/// From now on the event stream asks the producer for the channel's text every second, as long as browsers
+/// follow the stream. This is meant for channels whose changes nobody reports.
 void SSE_NotifyEverySecond(int channel);
 
 /// Returns true while at least one browser follows the stream.

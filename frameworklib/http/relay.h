@@ -39,7 +39,7 @@ class TWFhttpRelay {
   [[nodiscard]] Outcome Pass(const TWFhttpForward& rule, std::string_view request, bool isHead,
                              TWFsocket& client);
 
-  /// Ends a call of Pass that is under way, and has all later ones fail. Any thread may call.
+  /// Ends a call of Pass that is under way, and makes all later calls fail. Any thread may call.
   void Interrupt();
 
  private:

@@ -67,7 +67,8 @@ class TWFhttpRequest {
   [[nodiscard]] const std::string& GetBody() const;
   /// Returns the file that a browser has uploaded in a multipart body. The body is expected to have only this
   /// one part. The returned text has 6 more bytes after the file: a line break, and the beginning of the line
-  /// that ends the part. Returns an empty text when the body has no parts.
+  /// that ends the part. Whoever reads the file has to ignore these bytes. Returns an empty text when the
+  /// body has no parts.
   [[nodiscard]] std::string_view GetPart() const;
 
   /// Returns true when the request has this method. Upper and lower case don't matter.
@@ -97,8 +98,8 @@ class TWFhttpRequest {
   /// Takes name and level away from the request, as if it had come without credentials.
   void DropLogin();
   /// Appends the pairs "name=value" of a text to the arguments, and decodes the values. `separator` stands
-  /// between two pairs, and is '&' for the query and for a form. What follows the last pair and has no '=' is
-  /// dropped.
+  /// between two pairs, and is '&' for the query and for a form. A word without '=' is dropped at the end of
+  /// the text. But the text "a&b=2" gives one argument with the name "a&b".
   void ParseArguments(std::string_view text, char separator);
 
  private:

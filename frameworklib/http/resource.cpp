@@ -28,8 +28,8 @@ constexpr std::string_view commonHead =
 constexpr std::string_view commonTitle = "ELKfw";
 
 /// When a body outgrows `largeBody` (1 MiB), memory for `roomForLargeBody` (128 MiB) is reserved at once.
-/// Reserved memory costs nothing until something is written there. But each time that a body outgrows its
-/// memory, all of it has to be copied.
+/// Reserved memory costs nothing until something is written there, also while the program keeps its memory
+/// locked. But each time that a body outgrows its memory, all of it has to be copied.
 constexpr std::size_t largeBody = 1 << 20, roomForLargeBody = 128 << 20;
 
 /// The memory that the replies of all resources together may take: 256 MiB.

@@ -14,8 +14,8 @@
 #include "frameworklib/http/room.h"
 #include "frameworklib/http/turns.h"
 
-/// How a request has ended. The first group of results is what the handler of a resource returns. The program
-/// uses only the names of the results, not their numbers.
+/// How a request has ended. The first group of results is what the handler of a resource returns. The numbers
+/// of the results have no meaning.
 enum class TWFhttpResult {
   declined = 0,      ///< the server asks the next resource that matches the path
   done = 1,          ///< the server sends the response
@@ -71,7 +71,7 @@ class TWFhttpresource {
   TWFhttpresource& operator=(const TWFhttpresource&) = delete;
   virtual ~TWFhttpresource();
 
-  /// Has the server pass requests for certain paths to this resource. `patterns` are paths like
+  /// Makes the server pass requests for certain paths to this resource. `patterns` are paths like
   /// "/xml/info;/json/info". A pattern like "/log*" stands for all paths that begin so. Only accounts of
   /// `level` and above are let in. `table` is 0 or 1: the server searches all of table 0 first. So a resource
   /// in table 0 can answer a path in place of a resource in table 1. Within a table, the resource that was
@@ -108,7 +108,7 @@ class TWFhttpresource {
   void SetContent(std::string bytes);
   /// Does the same as SetContent, with a copy of the bytes.
   void SetBinary(std::string_view bytes) { SetContent(std::string(bytes)); }
-  /// Has the server send a file in place of a response. The browser saves the file under `name`.
+  /// Makes the server send a file in place of a response. The browser saves the file under `name`.
   void SetDownloadFile(std::string_view path, std::string_view name);
 
   // These functions change the head of the HTML page, and are to be called before the first write.
@@ -175,9 +175,9 @@ class TWFhttpresource {
   /// the kind of that node.
   enum class Written { nothing, object, array, value };
   /// Begins a new line inside a node, for a member that the handler then writes. A comma comes first if the
-  /// node already has a member, or if `kind` is what was written last. For the first member of an array
-  /// `kind` must not be `array`, and for that of an object not `object`: the comma would then stand right
-  /// behind the opening bracket. Does nothing outside of a node, and in XML.
+  /// node already has a member. `nothing` is the right `kind` for every member. Any other kind also gives a
+  /// comma if it is what was written last. This comma can then stand right behind the opening bracket of the
+  /// node. Does nothing outside of a node, and in XML.
   void WriteSeparator(Written kind);
   /// Sets whether the innermost open node already has a member. If it has, a comma comes before the next
   /// member. To be called after a member that the handler has written by hand, because only the functions
@@ -191,8 +191,8 @@ class TWFhttpresource {
   /// Notes why a request can't be carried out, and returns the result with which the handler has to end. The
   /// client gets to read `detail`.
   [[nodiscard]] TWFhttpResult Unprocessable(std::string_view detail);
-  /// Has `work` done once the response is sent. This is for work that would keep the client from reading the
-  /// response, such as the end of the program.
+  /// Notes `work` that the server does once the response is sent. This is for work that would keep the client
+  /// from reading the response, such as the end of the program.
   void AfterReply(std::function<void()> work) { reply_.afterwards = std::move(work); }
 
  private:

@@ -107,7 +107,7 @@ void TWFhttpresource::BeginNode(std::string_view name, bool isArray) {
   const char bracket = isArray ? '[' : '{';
   // XML names every node. JSON names only those that lie in an object. The line break behind a bracket is
   // written together with what follows. The outermost bracket also has one of its own, which gives an empty
-  // line.
+  // line. JSON parsers ignore the empty line, but the replies are to stay the same to the byte.
   if (isXml_) {
     Append(body, '<', name, ">\r\n");
   } else if (nodes_.empty()) {

@@ -33,9 +33,11 @@ class TWFhttpRoom {
 
   /// Returns a share of `size` bytes, or nothing when the other shares leave too little. Half of the room is
   /// kept for clients with a login. A share of up to 64 KiB is always given. A larger share is given in any
-  /// case while no other larger share is taken.
+  /// case while no other larger share is taken. Otherwise a share that is larger than the room could never be
+  /// given.
   [[nodiscard]] std::optional<Share> Take(std::size_t size, bool hasLogin);
-  /// Returns a share of `size` bytes even when that exceeds the room.
+  /// Returns a share of `size` bytes even when that exceeds the room. This is meant for a reply that must not
+  /// be dropped.
   [[nodiscard]] Share TakeAnyway(std::size_t size);
   /// Returns true when Take would give a share of `size` bytes now.
   [[nodiscard]] bool Has(std::size_t size, bool hasLogin) const { return Fits(size, hasLogin, taken_); }

@@ -8,9 +8,9 @@
 /// Starts the server, unless it runs already. Returns false when the port can't be used. `prefix` is the
 /// beginning of all paths that the server answers; this program uses "/".
 [[nodiscard]] bool StartWebServer(std::string_view prefix, int port);
-/// Has requests passed on to another web server when their path begins with `prefix`. The prefix "*" stands
-/// for all paths that do not begin with this server's own prefix. Connections that are already open are not
-/// affected. Does nothing while this server does not run.
+/// Makes the server pass requests on to another web server when their path begins with `prefix`. The prefix
+/// "*" stands for all paths that do not begin with this server's own prefix. Connections that are already
+/// open are not affected. Does nothing while this server does not run.
 void SetWebForward(std::string_view prefix, std::string_view host, int port);
 /// Ends the server and all its connections. Afterwards no resource is in use any more.
 void StopWebServer();

@@ -27,6 +27,6 @@
 [[nodiscard]] std::string HTTP_UrlEncodePath(std::string_view path);
 
 /// Decodes a text from Base64. A character that is no Base64 digit counts as six zero bits. So the padding
-/// '=' becomes zero bytes. The result ends before the first zero byte, and therefore does not hold them. When
-/// the last group has fewer than four characters, it is left out.
+/// '=' becomes zero bytes. The result does not hold the padding, because it ends before the first zero byte.
+/// When the last group has fewer than four characters, it is left out.
 [[nodiscard]] std::string HTTP_Base64Decode(std::string_view text);

@@ -3,8 +3,8 @@
 #include <condition_variable>
 #include <mutex>
 
-/// Has requests served one after the other. Requests with a login go first, so that clients without a login
-/// can't keep them waiting, however many they are. Any thread may use it.
+/// Lets requests be served only one after the other. Requests with a login go first, so that clients without
+/// a login can't keep them waiting, however many they are. Any thread may use it.
 class TWFhttpTurns {
  public:
   /// The right to be served, which one request has at a time. The turn ends when this object is destroyed.

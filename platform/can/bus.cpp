@@ -86,8 +86,8 @@ class CanBus {
 
   Mutex mutex;  ///< the bus's lock, which also guards its ports
 
-  /// Sends the frames that wait in the ports of this process, if somebody else is on the bus to hear them.
-  /// The caller holds the lock.
+  /// Lets in the processes that want to join the bus. Then sends the frames that wait in the ports of this
+  /// process, if somebody else is on the bus to hear them. The caller holds the lock.
   void send_waiting();
 
  private:
@@ -160,8 +160,8 @@ void CanBus::serve_neighbours() {
   // returns the index of the item that is ready: 0 is `end_`.
   while (wait_any({&end_, &*neighbours_}) != 0) {
     const std::scoped_lock lock(mutex);
-    // Frames of this process may have waited until somebody is there to hear them. A process that has just
-    // joined can hear them now.
+    // This call first lets in the processes that want to join. They can then hear the frames of this process
+    // that have waited until somebody is there.
     send_waiting();
     neighbours_->receive([this](const CanNeighbours::Message& message) {
       if (message.fault) {

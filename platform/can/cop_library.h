@@ -9,9 +9,9 @@
 /// run time, as it would bind those of a library file. This header declares the types of the functions. The
 /// name of a function is "COP_" and the name of its type, unless the comment of the type says otherwise.
 ///
-/// The library is there under three file names, one for each of its generations. The generations differ in
-/// the arguments of three functions, and generation 4 has no COP_GetStatus. All of them serve the same board,
-/// which is the CAN port of the setting `can`.
+/// The library is there under three file names, one for each generation that the program can bind. The
+/// generations differ in the arguments of three functions, and generation 4 has no COP_GetStatus. All of them
+/// serve the same board, which is the CAN port of the setting `can`.
 ///
 /// Every function returns the number of a canopen::Status, and any thread may call it. Arguments without a
 /// name are ignored.

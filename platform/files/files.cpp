@@ -285,10 +285,11 @@ std::vector<bool> put_all_in_place(const std::vector<Replacement>& files, std::s
     if (!flush_folder(open_folder(target.parent_path()))) replaced[index] = false;
   }
   commit_all(files, commit, [](const Replacement& file) { return file.target; });
-  // What follows removes the list, and what was written to a protected disk for it. There is no list for a
-  // single file, or when the list could not be written.
+  // The rest is only for calls with a list. There is no list for a single file, or when the list could not be
+  // written.
   if (!is_taken(replacement_list)) return replaced;
-  // The new contents have left their waiting places. On a protected disk `commit` removes them there as well.
+  // The new contents have left their waiting places. On a protected disk they still lie there, because
+  // replace_files() has committed them before the list. So `commit` now removes them there, too.
   commit_all(files, commit, fresh_of);
   // The removal of the list has to last. If the list came back after a power cut, the next start of the
   // program would put the half-written files of a later call in place.
@@ -301,6 +302,8 @@ std::vector<bool> put_all_in_place(const std::vector<Replacement>& files, std::s
 /// when host_path() knows no such path.
 fs::path real_path(std::string_view path) {
   std::error_code error;
+  // behind_links() is needed for a link to a file that does not exist, which weakly_canonical() does not
+  // follow.
   const fs::path real = fs::weakly_canonical(fs::absolute(behind_links(host_path(path)), error), error);
   return real.has_filename() ? real : real.parent_path();
 }
@@ -438,8 +441,8 @@ std::vector<bool> replace_files(std::span<const FileContent> files, const Commit
       written.push_back({i, target->path});
       list += files[i].path;
     }
-    // A file that could not be written has an empty path in the list. So the place of each file in the list
-    // is the index in the name of its new content.
+    // A file that could not be written has an empty path in the list. So each path has the place `i` in the
+    // list, and by this number finish_replacing_files() finds the file's new content.
     list += '\0';
   }
   // Once the list is on the drive, the next start of the program completes what this run does not. A single

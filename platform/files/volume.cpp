@@ -53,8 +53,9 @@ fs::path mount_point(fs::path folder) {
 /// setting "volume".
 fs::path place_of(const fs::path& file) {
   const fs::path mounted = mount_point(file.parent_path());
-  // The setting's folder shows either the whole disk, or only the part of it that is mounted at `mounted`.
-  // The whole disk also has a folder with the path `mounted`, but the part alone has none.
+  // The setting's folder shows either the whole disk, where the file has its full path, or only the part that
+  // is mounted at `mounted`, where the path begins behind `mounted`. The part alone has no folder with the
+  // path `mounted`.
   const bool is_whole_disk = folder_exists((volume_folder() / mounted.relative_path()).string());
   return volume_folder() / (is_whole_disk ? file.relative_path() : file.lexically_relative(mounted));
 }

@@ -21,8 +21,8 @@ struct State {
 };
 /// Returns the protection of the disk that holds the working folder.
 [[nodiscard]] State query();
-/// Always fails and returns a system error number, because programs cannot switch the protection for the
-/// computer's next start.
+/// The write filter library calls this function to switch the protection on or off for the computer's next
+/// start. The call always fails and returns a system error number, because programs cannot do that.
 [[nodiscard]] int set_active_after_restart(bool on);
 /// Makes the file's present content outlast the computer's next start. For a file that was removed, makes the
 /// removal last. Returns 0 on success, and for a file that is not protected, which needs no commit. Otherwise
@@ -34,7 +34,8 @@ struct State {
 [[nodiscard]] int commit(std::string_view path, std::size_t record_size = 0);
 
 /// Offers the operations above as the built-in module "fbwflib.dll". On older systems that was the library of
-/// the filter that protects the disk. Without a protected disk the module is taken away.
+/// the filter that protects the disk. The write filter library opens this module when the setting
+/// `system_version` names such a system. Without a protected disk the module is taken away.
 void offer_library();
 
 }  // namespace plat::volume

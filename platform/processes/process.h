@@ -26,9 +26,9 @@ struct RunResult {
     timed_out,  ///< run() has ended the program, because its time was over
   };
   Outcome outcome = Outcome::not_found;
-  /// The program's exit code, if it has `exited`. The system passes on only codes up to 255. So a program can
-  /// write a greater code, as decimal text, to the descriptor whose number is in its environment variable
-  /// ELKFW_EXIT_FD.
+  /// The program's exit code, if it has `exited`. The system passes on only codes up to 255, but installers
+  /// also have greater ones, such as 3010 for "restart required". A program can write such a code, as decimal
+  /// text, to the descriptor whose number is in its environment variable ELKFW_EXIT_FD.
   std::int64_t exit_code = 0;
 
   [[nodiscard]] bool succeeded() const { return outcome == Outcome::exited && exit_code == 0; }

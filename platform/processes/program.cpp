@@ -61,9 +61,9 @@ std::atomic<int> instance_lock = -1;
 /// What happens to the InstanceLock when a new program takes over this process.
 enum class Lock { released, kept };
 
-/// Has the program `file` take over this process. Returns only when that has failed. The signals are then
-/// handled as before. But an alarm that was running is off, and the descriptors stay as the new program would
-/// have needed them.
+/// Makes the program `file` take over this process. Returns only when that has failed. The signals are then
+/// handled as before. But an alarm that was running is off, and the descriptors keep the marks by which the
+/// system closes them when a new program starts.
 void replace_process(const char* file, const char* const arguments[], Lock lock) {
   // The new program shall start with every signal at its default. The system itself takes away the handlers,
   // but it would hand on which signals are ignored or blocked, and a running alarm. Only SIGHUP stays

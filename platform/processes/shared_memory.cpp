@@ -41,10 +41,10 @@ int reported_error(int system) {
   }
 }
 
-/// Returns true when no stranger can write the area: it belongs to our user, to root or to one of our groups,
-/// and all others may not write it. The owner matters, because whoever owns an area can always give himself
-/// the right to write it. The owner of an area that belongs to one of our groups is no stranger, because
-/// users can give their files only to groups of which they are members.
+/// Returns true when no stranger can write the area. For that, other users must not have the right to write
+/// it, and its owner must be no stranger, because an owner can always give himself that right. Our user and
+/// root are no strangers. Nor is the owner when the area belongs to one of our groups, because users can give
+/// their files only to groups of which they are members.
 bool is_closed_to_strangers(const struct stat& area) {
   const bool is_ours = area.st_uid == ::geteuid() || area.st_uid == 0 || area.st_gid == ::getegid() ||
                        ::group_member(area.st_gid) != 0;

@@ -65,11 +65,12 @@ class Watched {
     for (const Waitable* item : items_.subspan(first, count)) {
       if (const End ready = item->ready_at()) end = std::min(end.value_or(*ready), *ready);
     }
-    // The alarm wakes this thread when a test moves its clock to `end`, and tells how long the thread may
-    // sleep at most. A test can also have the thread call a function that moves the clock, in place of
-    // sleeping. So only a real sleep with an end needs the alarm. Otherwise the alarm gets 0, a time that has
-    // always passed, and `limit` becomes 0.
+    // A test can make this thread call a function that moves the test's clock, in place of sleeping. ppoll()
+    // then gets a limit of 0, and only looks at the descriptors.
     const auto* const pass_time = instead_of_sleep();
+    // In a real sleep with an end, the alarm wakes this thread when a test moves its clock to `end`, and
+    // tells how long the thread may sleep at most. Otherwise the alarm gets 0, a time that has always passed,
+    // and `limit` becomes 0.
     const Alarm alarm(end && !pass_time ? *end : 0);
     const nanoseconds left = alarm.real_time();
     constexpr nanoseconds second = std::chrono::seconds(1);
@@ -79,8 +80,7 @@ class Watched {
     // back afterwards.
     pollfd& behind = entries_[first + count];
     const pollfd lent = std::exchange(behind, {.fd = alarm.descriptor(), .events = POLLIN, .revents = 0});
-    // In place of a sleep, ppoll() gets the limit of 0 and only looks at the descriptors. In a sleep without
-    // an end it gets no limit, and sleeps until a descriptor is readable.
+    // In a sleep without an end ppoll() gets no limit, and sleeps until a descriptor is readable.
     const int ready = ppoll(&entries_[first], count + 1, end || pass_time ? &limit : nullptr, nullptr);
     behind = lent;
     const bool failed = ready < 0;  // a signal has interrupted the sleep

@@ -20,8 +20,8 @@ constexpr std::uint8_t endByte = 0x04;
 
 /// Returns true for a record that the board does not get: a header (type 0), data with an address of 4 bytes
 /// (type 3), or an end record of type 8. The count of such an end record equals endByte, so the board would
-/// take this count for the end of the stream. Any other record with this count is left out too. It can hold
-/// one byte of data, which the board then lacks.
+/// take this count for the end of the stream. Any other record with this count is left out for the same
+/// reason. If the record holds a byte of data, the board lacks this byte, and nobody is told.
 [[nodiscard]] bool IsSkipped(const SRecord& record) {
   return record.type == '0' || record.type == '3' || record.type == '8' || record.count == endByte;
 }

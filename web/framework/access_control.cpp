@@ -90,8 +90,8 @@ TWFhttpResult TWF_HTTP_HTML_AccessControl::Handle(const TWFhttpRequest& request)
     TheApp->login.set({});
     level = levelNone;
     // The page's button "Logout" asks with a login that belongs to no account, because a browser forgets its
-    // own login when the server refuses another one. Where the pages are open to everybody, this request gets
-    // here too, and must also be refused.
+    // own login when the server refuses another one. Usually the server refuses such a request before it gets
+    // here. Where the pages are open to everybody, the request has to be refused here.
     if (request.userName.empty()) result = TWFhttpResult::unauthorised;
   }
   // If what the client asked for was refused, the reply is this refusal in place of the page.

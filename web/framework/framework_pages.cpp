@@ -37,9 +37,9 @@ TWFhttpResult TWF_HTTP_XJ_DevicesVersions::Handle(const TWFhttpRequest& request)
 }
 
 TWFhttpResult TWF_HTTP_DUMP_RegisteredErrorsList::Handle(const TWFhttpRequest& /*request*/) {
-  // The columns of the list are made of blanks, so this style has the browser show blanks and line breaks as
-  // they are. Programs that ignore the style need a tag <br> at the end of each line. The style hides these
-  // tags, because a browser would otherwise show each line break twice.
+  // The columns of the list are made of blanks, so this style makes the browser show blanks and line breaks
+  // as they are. Programs that ignore the style need a tag <br> at the end of each line. The style hides
+  // these tags, because a browser would otherwise show each line break twice.
   SetStyle("body { margin: 15px; font-family: monospace; white-space: pre; }\r\nbr { display: none; }");
   std::string list = HTTP_EscapeHtml(TheApp->DescribeErrors("\n"));
   // Inserts the tag in front of each line break. The search then goes on behind both, which are 5 characters

@@ -249,9 +249,9 @@ void TWF_HTTP_HTML_Log_Activity::WriteStoredLog(std::string_view file, int marke
     const LogLine line(plain);
     // A line that does not have the form of a log line, such as a damaged one, is left out.
     if (line.text.empty()) continue;
-    // The marked row has a yellow background. In all other rows the text of an error is red. The lines of the
-    // automation, which are on the channel "A.Loop", are an exception. When they tell of no error, their text
-    // is brown, and has no yellow background even in the marked row.
+    // The marked row has a yellow background. In all other rows the text of an error is red. A text of the
+    // automation, whose channel is "A.Loop", is brown if it tells of no error. A brown text has no yellow
+    // background, even in the marked row.
     const std::string_view style = row == markedRow ? "style='background-color:yellow;'" : "";
     std::string_view textStyle = style;
     if (line.text.find("SetError:") == line.text.npos) {

@@ -40,6 +40,7 @@ TWFhttpResult TWFmonitorPage::Handle(const TWFhttpRequest& request) {
                   "$(document).ready(updatePage('{2}'));</script>\r\n"
                   "</html>",
                   feed.array, feed.setter, feed.address));
+  // This call writes the tag "</html>" once more. Browsers ignore the second one.
   EndHtml();
   return TWFhttpResult::done;
 }
@@ -65,6 +66,7 @@ TWFmonitorPage::Feed TWF_HTTP_HTML_AUTOmonitor::WriteMonitor(const TWFhttpReques
 
 TWFhttpResult TWF_HTTP_JSON_AUTOmonitorData::Handle(const TWFhttpRequest& /*request*/) {
   TWFautoMonitor::WriteJson(*this);
+  // After JSON this call does nothing.
   EndHtml();
   return TWFhttpResult::done;
 }

@@ -13,9 +13,9 @@ TWFhttpResult TWFmachineCommand::Handle(const TWFhttpRequest& /*request*/) {
 }
 
 void TWF_HTTP_CMD_AbortJob::CarryOut() {
-  // A job that another computer has sent first gets the time to end its pass or advance, a minute at most. A
-  // job that the program itself has made, such as a test print, is aborted at once. When there is no job, the
-  // machine only enters local mode.
+  // TestPrintFlags is 1 during a job that the program itself has made, such as a test print. Such a job is
+  // aborted at once. A job that another computer has sent first gets the time to end its pass or advance, a
+  // minute at most. When there is no job, the machine only enters local mode.
   if (TestPrintFlags == 0) CTRL_EnterLocalMode({.waitsForPass = true});
   AbortJob();
 }

@@ -56,9 +56,9 @@ TWFhttpResult TWF_HTTP_XJ_Environment_Info::Handle(const TWFhttpRequest& request
   const int columns = HeadTempColumns;
   WriteInt("num_colors", columns);
   BeginArray("colors");
-  // The array "colors" has a place for each column of heads. Where several colours share a head, each of them
-  // counts as a column, so there can be more columns than the 8 ink channels. The first 8 places hold the
-  // colour codes of the ink channels, and all others hold 0.
+  // HeadTempColumns is the number of columns of heads, times the number of colours that share a head. So it
+  // can be above 8, the number of ink channels. The first 8 places of the array "colors" hold the colour
+  // codes of the ink channels, and all others hold 0.
   for (int column = 0; column < columns; ++column)
     WriteInt("c", column < inkChannelLimit ? InkChannelColour[column].load() : 0);
   EndNode();

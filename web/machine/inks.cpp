@@ -110,6 +110,7 @@ TWFhttpResult TWF_HTTP_HTML_InkUsage::Handle(const TWFhttpRequest& request) {
       unloaded.push_back({&ink, HTTP_EscapeHtml(ink.name)});
     }
   }
+  // HeadColumnCount is never above inkChannelLimit, which is the size of the array.
   for (int channel = 0; channel < HeadColumnCount(); ++channel) {
     if (const InkUsageEntry* ink = inkOfChannel[channel]) loaded.push_back({ink, LoadedType(*ink, channel)});
   }

@@ -142,6 +142,7 @@ TWFhttpResult TWF_HTTP_HTML_Waveform_Editor::Handle(const TWFhttpRequest& reques
   for (const auto& name : {imported, save, commit, uploaded}) {
     if (name && !IsWaveformName(*name)) return Unprocessable("That is no name for a waveform.");
   }
+  // Without "upload" the channel is 0, which every machine has.
   if (channel < 0 || channel >= HeadColumnCount())
     return Unprocessable("The machine has no such ink channel.");
 

@@ -26,7 +26,7 @@ QRectF Middle(const QRectF& area, double size) {
 /// Returns the letters of a text as a shape. `start` is where their base line begins, and `size` is in
 /// pixels.
 QPainterPath Words(std::string_view text, QPointF start, int size) {
-  QFont font("RobotoMedium");
+  QFont font("RobotoMedium");  // installed on the computer that builds the program
   font.setPixelSize(size);
   QPainterPath words;
   words.addText(start, font, QString::fromUtf8(text));
@@ -66,6 +66,7 @@ void DrawStandby(Canvas& canvas) {
 
 void DrawTab(Canvas& canvas) {
   constexpr double lineAt = 114;  // pixels from the top
+  // The tab lies around the symbol "Tab_Close", which the page shows at 750, 80.
   constexpr QRectF tab(743, 73, 54, 60);
   DrawGround(canvas);
 

@@ -216,7 +216,7 @@ void TWFwidget::RefreshValue() {
 
   const auto lock = Lock();
   // Every widget with a parameter keeps the text of the value, and is drawn again when that text has changed.
-  // But only a field shows the text.
+  // Only a field needs that drawing, because no other widget shows the text.
   const bool isNew = value != valueText_;
   valueText_ = value;
   // TakeState reads the state from the parameter too, except in fields and in widgets with a list of choices.

@@ -70,9 +70,9 @@ class TWFwidget {
   // refreshes hidden pages for browsers, the two functions also change the widgets of those pages.
   void Enable(bool enable);
   void Show(bool show);
-  /// Sets the state: 0 off, 1 on, 2 the second lamp too. A widget in the state 1 takes only the state 0 from
-  /// this function, so use SetStateEx to go from 1 to 2. A widget with a parameter ignores `state` and takes
-  /// the parameter's value as its state, unless it is a field or has a list of choices.
+  /// Sets the state: 0 off, 1 on, 2 the second lamp too. For a widget in the state 1, any `state` but 0 means
+  /// that it stays on as it is, so use SetStateEx to go from 1 to 2. A widget with a parameter ignores
+  /// `state` and takes the parameter's value as its state, unless it is a field or has a list of choices.
   void SetState(int state);
   /// Sets the state, the colour of the lamp, and whether the widget blinks. `ledColour` is a colour of
   /// UI_LED_COLOUR_MASK; 0 keeps the present colour.
@@ -131,9 +131,10 @@ class TWFwidget {
   /// Does what a touch of the widget is for: gives its command, edits its value, or scrolls.
   void Activate(bool remote);
 
-  // For the layout editor.
-  /// Calls OnPress, unless the layout editor is open.
+  /// Calls OnPress, unless the layout editor is open. Nothing in the program calls this function.
   void PressUnlessEditing(int x, int y);
+
+  // For the layout editor.
   enum Edge { bottomEdge = 1, topEdge = 2, rightEdge = 4, leftEdge = 8, allEdges = 15 };
   /// Returns the edges that the layout editor moves when the widget is dragged from this point: those near
   /// the point, or allEdges for a point further inside, which moves the whole widget. Returns 0 for a point

@@ -89,8 +89,9 @@ void DrawLine(TWFdc& dc, std::string_view text, const TWFrect& room, unsigned fo
 
 /// Returns the icon of that name as a shape in `colour`, even if the name asks for another colour.
 TWFimage Tinted(std::string name, TWFcolour colour) {
-  // UI_LoadImage takes the first colour in a name, so `colour` goes in before any other. The alpha 00 gives
-  // this one colour to the whole shape.
+  // A name can ask for a colour by '#' and two hexadecimal digits each for alpha, red, green and blue.
+  // UI_LoadImage takes the first colour in the name, so `colour` goes in before any other. The alpha 00 asks
+  // for a shape without shading.
   name.insert(std::min(name.find('#'), name.size()),
               fmt::format("#00{:02X}{:02X}{:02X}", colour & 0xFF, colour >> 8 & 0xFF, colour >> 16));
   return UI_LoadImage(name);
@@ -111,9 +112,9 @@ void TWFwidget::Draw() {
     stale_ = true;
     // The state of a visible widget follows its parameter all the same, as it does when the widget is drawn.
     if (IsShown()) TakeState(state_);
-    // All pages share one set of widgets. Only the GUI thread builds pages out of sight, and the page on the
-    // screen has its widgets back after that. A call on any other thread is for the page on the screen. So
-    // the GUI thread draws the widget later. The panel may be gone by then.
+    // While the GUI thread works out of sight, it does not hold the lock all the time. So another thread can
+    // come here, with a call for the page on the screen. All pages share one set of widgets, and that page
+    // has its own back after the work. So the GUI thread draws the widget then, if there still is a panel.
     if (!UI_IsGuiThread()) {
       UI_Post([shown = id.load()] {
         if (ThePanel) ThePanel->Widget(shown).Draw();
@@ -287,14 +288,14 @@ void TWFwidget::DrawIcon(TWFdc& dc, const Look& look, TWFcolour ground) {
   const bool isOnAndDark = look.on && !UI_IsLight(ground);
   // An icon keeps its own colours if its name asks for a colour by a '#', or if the control's style says so.
   const bool keepsColours = iconName_.find('#') != std::string::npos || (style & UI_NO_ICON_TINT) != 0;
-  // While the widget is on and its ground is dark, the icon turns white. An icon that keeps its colours gets
-  // a white outline instead.
+  // The icon of a widget that is off is drawn as it is. While the widget is on, the icon stands out:
+  // - On a dark ground it turns white, or gets a white outline if it keeps its colours.
+  // - On a light ground it takes the skin's accent colour, unless it keeps its colours or the widget is
+  //   disabled.
   if (isOnAndDark && keepsColours) DrawAround(dc, x + at.x, y + at.y, Tinted(iconName_, UI_WHITE), 1);
 
-  // While the widget is on and its ground is light, the icon takes the accent colour of the skin, unless it
-  // keeps its colours or the widget is disabled. An icon that takes neither colour is drawn as it is. The
-  // icon of a disabled widget is faint (`look.alpha`), but not while the widget is on and its ground is dark.
   const bool takesColour = !keepsColours && (isOnAndDark || (look.on && look.enabled));
+  // The icon of a disabled widget is faint (`look.alpha`), but not while it stands out from a dark ground.
   dc.DrawBitmap(x + at.x, y + at.y,
                 takesColour ? Tinted(iconName_, isOnAndDark ? UI_WHITE : UI_Skin()->accent) : icon_,
                 isOnAndDark ? opaque : look.alpha);

@@ -148,6 +148,7 @@ constexpr int cancelled = 0;
 
 TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool password)
     : parameter_(parameter), password_(password), isNumber_(parameter.digitsOnly()) {
+  // The tests tell by this name which window is open.
   setAccessibleName(QString::fromStdString(TheApp->Translate(title).text));
   // Changes of parameters with a name are logged. Passwords must not get into the log. `change_` is
   // the first part of the log's line, with the old value. Accept adds the new one.
@@ -211,8 +212,7 @@ void TWFkeyboard::Place() {
 
 void TWFkeyboard::DrawGround() {
   // On a wide panel only the sheet is drawn. The page beside the keys draws no background then, because that
-  // would fill the whole window. So this function returns before it calls the page's Draw. Nothing else is
-  // lost by that, because Draw draws only the background.
+  // would fill the whole window.
   if (IsSheet()) return DrawFloatingSheet(x_, y_, width_, height_);
   // Otherwise the keyboard takes the whole panel. The four zeros say that RestoreBackground wipes the whole
   // window with the new background. A page beside the keys then draws its own background over that of the
@@ -464,6 +464,6 @@ void TWFkeyboard::DrawField() {
 
 bool TWFpanel::ShowKeyboard(std::string_view title, TWFparm& parameter, bool password) {
   if (!TWFmodal::MayOpen() || TWFkeyboard(title, parameter, password).Run() != accepted) return false;
-  OnValuesChanged();
+  OnValuesChanged();  // for a panel that has to know of changed values; the program's own panel ignores it
   return true;
 }

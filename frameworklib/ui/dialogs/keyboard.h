@@ -34,7 +34,7 @@ class TWFkeyboard : public TWFmodal {
   [[nodiscard]] bool IsValueValid() const override { return valid_; }
   void SetParmValue(int value) override;
 
-  /// Shows the value as it is typed so far, and has the page beside the keys refreshed.
+  /// Shows the value as it is typed so far, and refreshes the page beside the keys.
   void DrawValue();
 
  protected:
@@ -63,9 +63,9 @@ class TWFkeyboard : public TWFmodal {
   void Type(wchar_t character);
   void EraseLast();
   void Clear();
-  /// Has the parameter read the text, and shows the result.
+  /// Lets the parameter read the typed text, and shows the result.
   void ReadText();
-  /// Shows a value that the parameter has not got by typing, such as its default.
+  /// Shows a value that was chosen and not typed, such as the parameter's default.
   void ShowTakenValue();
   /// Gives the parameter the typed or chosen value for good, logs the change unless `change_` is empty, and
   /// closes the keyboard. Does nothing while the value is not valid.

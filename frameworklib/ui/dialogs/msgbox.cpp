@@ -106,6 +106,7 @@ TWFmsgbox::Area TWFmsgbox::LayoutArea() {
 }
 
 TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
+  // The tests read these two texts to learn what the box says.
   setAccessibleName(QString::fromStdString(TheApp->Translate(content.text).text));
   setAccessibleDescription(QString::fromUtf8(content.detail));
   // The pictures are loaded here and not with the skin: they are large, and the panel starts sooner without

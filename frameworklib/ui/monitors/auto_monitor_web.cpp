@@ -32,9 +32,9 @@ void TWFautoMonitor::WriteHtml(TWFhttpresource& page) {
   for (const auto& figure : figures.cycle) row(figure.label);
   if (!figures.pids.empty()) header("-------------------------- PID monitor -----------------------------");
   for (const TWFpidCopy& pid : figures.pids) {
-    // Below the row of each controller stand two more rows. They show these values until WriteJson sends
-    // other texts for them. Their ids are made of the number of the controller's line, with 01 or 02 behind
-    // it. So these two rows need no numbers of their own, and do not count as lines.
+    // Below the row of each controller stand two more rows. They show its gains, error and integral until
+    // WriteJson sends other texts for them. Their ids are made of the number of the controller's line, with
+    // 01 or 02 behind it. So these two rows need no numbers of their own, and do not count as lines.
     const int pidLine = line;
     row(pid.name + ":");
     page.Printf("<tr><td id='l%d01' style='width:150px;' colspan=2>Kp=%.3f Ki=%.3f Kff=%.3f</td></tr>\r\n",

@@ -86,7 +86,7 @@ void UIeditor::Open() {
   isActive_ = true;
   showBorders_ = true;
   selectedId_ = 0;
-  // The empty name has the panel build the current page anew, now with borders around its widgets.
+  // With the empty name the panel builds the current page anew, now with borders around its widgets.
   panel_.ShowPage("");
   // The editor's window is to stand to the right of the panel. UI_GetScreenWidth returns the panel's width.
   HUDwnd::Open({UI_GetScreenWidth() + 10, 10}, windowSize, "UI Editor", {});
@@ -169,7 +169,7 @@ void UIeditor::OnClick(bool /*withControlKey*/, TWFpoint point) {
     } else if (row != removeRow) {
       // A click on any other row enters the widget into its page's layout, with its present place and the new
       // style. That also happens when the row stands for no style, such as the row of an option. The widget
-      // then looks as before.
+      // then looks as before, but its place no longer follows the page's declaration.
       Override(*widget, RectOf(*widget), Restyled(widget->style, row));
     } else if (widget->ownerPage) {
       widget->ownerPage->RemoveLayoutOverride(widget->id);

@@ -109,8 +109,8 @@ class HUDwnd::Frame : public QWidget {
     QCoreApplication::sendEvent(panel->focusWidget() ? panel->focusWidget() : panel, event);
   }
 
-  /// Has the owner close the window, because the owner's Close may also have to end something, such as the
-  /// graph's thread. The event is ignored, so that Qt does not close the window by itself.
+  /// Leaves it to the owner to close the window, because the owner's Close may also have to end something,
+  /// such as the graph's thread. The event is ignored, so that Qt does not close the window by itself.
   void closeEvent(QCloseEvent* event) override {
     event->ignore();
     if (owner_) owner_->Close();

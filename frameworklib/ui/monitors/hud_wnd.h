@@ -74,8 +74,8 @@ class HUDwnd {
   /// white and the title font are selected for texts.
   virtual void DrawFrame(TWFdc& /*dc*/) {}
   virtual void DrawValues(TWFdc& /*dc*/) {}
-  /// Takes one sample of what the window records. This class never calls the function: a window that records
-  /// calls it on a thread of its own.
+  /// Takes one sample of what the window records. This class never calls the function. Only the graph has a
+  /// use for it, and calls it on a thread of its own.
   virtual void Sample() {}
   // The window is drawn anew after each call of OnClick and OnTitleButton.
   /// Called at a press below the title bar. `point` is its place in the window.

@@ -61,7 +61,7 @@ TWFrecorder::Recording TWFrecorder::Copy() const {
   Recording copy;
   copy.ticks.reserve(ringSize);
   state_.with([&](const State& state) {
-    // The copy gets only what the graph shows of a word, which is the base class Trace of the source.
+    // A source is a Trace with further members. Only the Trace is copied, and gets the word's present value.
     for (const Source& source : state.sources) copy.traces.emplace_back(source).now = *source.data;
     // Record n lies at n modulo `ringSize`. The ring holds only the last `ringSize` records.
     for (std::int64_t n = std::max<std::int64_t>(state.tickCount - ringSize, 0); n < state.tickCount; ++n) {

@@ -23,9 +23,9 @@ class TWFcommandThread {
 
   ~TWFcommandThread() { End(); }
 
-  /// Has the command thread carry out the job. Returns 0 when the thread has taken the job. If another
-  /// command is running, this function waits up to 500 ms for its end. If that command still runs then, the
-  /// new job is dropped, and the id of the running command is returned.
+  /// Hands the job to the command thread. Returns 0 when the thread has taken the job. If another command is
+  /// running, this function waits up to 500 ms for its end. If that command still runs then, the new job is
+  /// dropped, and the id of the running command is returned.
   int Start(Job job);
   /// Returns the id of the command that is being carried out; 0 for none.
   [[nodiscard]] int Pending() const;

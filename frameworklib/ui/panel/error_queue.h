@@ -20,8 +20,8 @@ class TWFerrorQueue {
 
   /// Adds an error, unless the same text is waiting or shown already.
   void Add(const TWFerrorEvent& error);
-  /// Has the waiting errors shown, as far as there is room, soon after this call. To be called whenever a box
-  /// has closed.
+  /// Lets the GUI thread show the waiting errors soon after this call, as far as there is room. To be called
+  /// whenever a box has closed.
   void ShowSoon();
 
  private:

@@ -92,8 +92,8 @@ void TWFpage::BuildControlTable() {
 }
 
 void TWFpage::AppendDeclarations(std::span<const TWFdeclaration> declarations) {
-  // The class is named, so that this makes the controls of the constant table even if a subclass has a
-  // BuildControlTable of its own. The call does nothing when the page has controls already.
+  // The class is named, so that this makes the controls of the constant table (`declarations_`) even if a
+  // subclass has a BuildControlTable of its own. The call does nothing when the page has controls already.
   TWFpage::BuildControlTable();
   // A page that had controls already can have some that an earlier call of AppendDeclarations has appended.
   // These follow the controls of the constant table, and are dropped.

@@ -31,7 +31,7 @@ struct TWFcontrolRun {
 };
 
 /// A row of a page's constant table, for pages that do not declare their controls by calls. The row stands
-/// for one control, or for a run as in TWFcontrolRun. The program's own pages have no such tables.
+/// for one control, or for a run as in TWFcontrolRun. Only pages of the tests have such tables.
 struct TWFdeclaration {
   int id = 0;
   int count = 1;
@@ -69,8 +69,8 @@ class TWFpage {
   // What a page does of its own.
   /// Declares the page's controls by calls of the target's AddControls. The target is the page itself, or
   /// another page that embeds this page. In both cases an implementation first calls ClearControls of its own
-  /// page, which removes what an earlier call has declared there. `outOfSight` is true when the page is built
-  /// for web clients alone.
+  /// page, which removes what an earlier call has declared there. It must not clear another page, which may
+  /// hold further controls. `outOfSight` is true when the page is built for web clients alone.
   virtual void DeclareControls(TWFpage& /*target*/, bool /*outOfSight*/) {}
   /// Makes the controls of the page's constant table, unless the page has controls already. Called after
   /// DeclareControls, so the table does not count for a page that declares its controls by calls.
@@ -95,22 +95,23 @@ class TWFpage {
   // Declaring controls.
   void ClearControls();
   /// Adds one control or a run of them. Each control gets a name, by which layout files find it. The name
-  /// ends with the control's id: "NAME (40)", "NAME+1 (41)".
+  /// ends with the control's id, which tells controls of the same name apart: "NAME (40)", "NAME+1 (41)".
   void AddControls(const TWFcontrolRun& run);
   /// Adds one control or a run of them, as AddControls does, but without the ids in the names: "NAME",
-  /// "NAME+1".
+  /// "NAME+1". Layout files know some controls by such names.
   void AddControlsCopy(const TWFcontrolRun& run);
   /// Makes the page's controls those of its constant table, followed by those of `declarations`. A second
   /// call replaces what the first has appended. The function is not meant for a page that declares controls
-  /// by calls, because it can drop them. The program's own pages do not use it.
+  /// by calls, because it can drop them. Only tests call it.
   void AppendDeclarations(std::span<const TWFdeclaration> declarations);
   /// Adds the controls of another page, such as a menu, to this page, and returns the other page. Both pages
   /// are then offered the commands, and both are refreshed. The control `presetId` is shown selected. Returns
-  /// null, and adds nothing, when no page has the name or when pages are being built out of sight.
+  /// null, and adds nothing, when no page has the name. Does the same while pages are built out of sight,
+  /// because every page is then built by itself.
   TWFpage* EmbedPage(std::string_view name, int presetId);
   [[nodiscard]] bool HasControl(int id) const;
   /// Change the names by which layout files find the controls. Return false when the page does not have one
-  /// of the controls. The program's own pages do not use these two functions.
+  /// of the controls. Only tests call these two functions.
   bool SetControlName(int id, std::string_view name);
   bool SetControlNames(std::initializer_list<std::pair<int, std::string_view>> names);
   /// Takes out the controls whose id is out of range or declared twice, because the panel has only one widget

@@ -1,4 +1,5 @@
-// The layouts of pages: the changed places and styles of their controls, and the files that keep them.
+// The layouts of pages: the changed places and styles of their controls, and the files that keep them. A
+// page's layout stands in `overrides_`, with an entry for each control that it changes.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -97,7 +98,7 @@ std::string_view TakeLastWord(std::string_view& line) {
 /// Returns false for a size larger than the panel. The face of a control is a picture of the control's size,
 /// so a layout file with a size of thousands of cells would cost minutes and gigabytes.
 bool FitsPanel(int gridWidth, int gridHeight) {
-  // A layout file can also hold negative sizes.
+  // The layout editor makes no negative sizes, but a damaged file can hold them.
   const auto [width, height] = ThePanel->ComputeSize(gridWidth, gridHeight);
   return std::abs(width) <= ThePanel->Design().width && std::abs(height) <= ThePanel->Design().height;
 }

@@ -55,7 +55,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// Sets the area for which pages are laid out, in pixels, and the number of cells in it.
   void SetDesignSize(int width, int height, int columns, int rows);
   /// Sets the size in pixels of the full-screen window, without the area for the log. SetDesignSize sets this
-  /// size too. A larger window does not enlarge the pages.
+  /// size too, and so has to be called before. A larger window does not enlarge the pages.
   void SetWindowSize(int width, int height);
   /// Keeps the mouse pointer visible in the full-screen window.
   void SetShowCursor() { showCursor_ = true; }
@@ -69,8 +69,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// and are loaded with the pictures.
   void LoadFonts();
   void LoadSkinImages();
-  /// Opens the port of the remote panel, which is 9200 + `portOffset`. Connections to this port are only
-  /// logged and closed, because the port has no login.
+  /// Opens the port 9200 + `portOffset`, which is meant for programs that show the panel elsewhere. The port
+  /// has no login, so nobody is served there. The log only tells who has tried to connect.
   void StartRemotePanel(int portOffset);
 
   // Building pages without showing them. The framework offers these two functions, but the program itself
@@ -184,7 +184,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   // Hidden pages are those that the panel does not show. Web clients read their controls.
   /// Creates the widgets of all hidden pages.
   void BuildHiddenPages();
-  /// Has the hidden pages bring their controls up to date.
+  /// Makes the hidden pages bring their controls up to date.
   void RefreshHiddenPages();
 
   // Messages that other threads post to the panel. TWFpanelPost describes them.

@@ -36,13 +36,13 @@ class TWFpanelApi : public virtual TWFwndApi {
   /// Shows `page` in place of the current page; null leaves the panel without a page.
   virtual void DisplayPage(TWFpage* page) = 0;
   [[nodiscard]] virtual TWFpage* GetCurrentPage() const = 0;
-  /// Has the pages that the panel shows bring their controls up to date. With `timerTick` blinking controls
+  /// Makes the pages that the panel shows bring their controls up to date. With `timerTick` blinking controls
   /// also change between light and dark.
   virtual void RefreshPages(bool timerTick) = 0;
   /// Builds the pages that are not shown, so that a web client can read their controls, and then shows the
-  /// current page again. Builds nothing while no web client follows the panel, or while the page of remote
-  /// mode is shown. `widgetId` is the id of a control to be drawn once more at the end, or -1 for none. The
-  /// program always passes -1.
+  /// current page again. Builds nothing while no web client follows the panel. Also builds nothing while the
+  /// page of remote mode is shown, so that this work does not disturb the print. `widgetId` is the id of a
+  /// control to be drawn once more at the end, or -1 for none. The program always passes -1.
   virtual void RefreshAllPages(int widgetId) = 0;
   /// Returns how often the panel's timer has refreshed the pages, which happens every 500 ms. Pages use this
   /// number to blink, or to show several texts by turns.
@@ -80,7 +80,7 @@ class TWFpanelApi : public virtual TWFwndApi {
   /// Returns the id of the command that the command thread is carrying out; 0 for none.
   [[nodiscard]] virtual int GetPendingCommand() const = 0;
   /// Switches the panel's input off or on. While the input is off, no control reacts to a touch. Machine
-  /// control calls this function for the automatic care of the heads.
+  /// control keeps the input off while it cleans the heads of an idle machine, or lets them spit.
   virtual void EnableInput(bool enable) = 0;
   /// True when controls react to touches: machine control has not switched the input off, and no command runs
   /// that keeps the controls from reacting.

@@ -50,8 +50,8 @@ int TWFpanel::ExecuteAsync(int id, TWFasyncOptions options) {
 void TWFpanel::BeginBusyLook(int id) {
   // The command may have ended already.
   if (GetPendingCommand() != id) return;
-  // A control that was touched looks pressed already. With this look it stays so after the touch, until the
-  // timer changes the look and draws the control.
+  // This look keeps a control that was touched from looking released at the end of the touch. The timer then
+  // lets the control flash.
   Widget(id).busyLook = lookPressed;
   busyTimers_.Start(id, flashPeriodMs);
 }

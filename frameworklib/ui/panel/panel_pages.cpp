@@ -14,7 +14,7 @@ constexpr std::string_view printingPage = "RemoteModePage";
 /// at the next tick of the refresh timer.
 constexpr std::string_view unrefreshedPage = "LogsPage";
 
-/// Has the page declare its controls anew.
+/// Makes the page declare its controls anew.
 void Declare(TWFpage& page, TWFpanel& panel, bool outOfSight) {
   page.owner = &panel;
   page.DeclareControls(/*target=*/page, outOfSight);
@@ -90,6 +90,7 @@ void TWFpanel::DisplayPage(TWFpage* page) {
 }
 
 void TWFpanel::BuildPage(std::string_view name) {
+  // Hidden pages are no longer refreshed from now on, even when no page has the name.
   refreshesHiddenPages_ = false;
   TWFpage* const page = name.empty() ? GetCurrentPage() : TWFpage::Find(name);
   if (!page) return;
@@ -204,9 +205,9 @@ void TWFpanel::RefreshAllPages(int widgetId) {
   TWFpage* const current = GetCurrentPage();
   if (!hasWebClient || !current) return;
   // While the page of remote mode is shown, nothing is built. The web clients are only told to read the
-  // widgets again. Once another page is shown, the refresh timer goes on with the hidden pages. A page that
-  // was never built has no widgets of its own yet. What its refresh writes into widgets is ignored, until a
-  // later call of this function has built the page.
+  // widgets again. Once another page is shown, the refresh timer goes on with the hidden pages. But a page
+  // that was never built has no widgets yet. Web clients see nothing of it until a later call of this
+  // function has built the page.
   if (current->Name() == printingPage) {
     SSE_NotifyChannel(sseWidgets);
     refreshesHiddenPages_ = true;
@@ -227,6 +228,8 @@ void TWFpanel::RefreshAllPages(int widgetId) {
 
 void TWFpanel::BuildHiddenPages() {
   const std::vector<TWFpage*> shown = Pages();
+  // From now on the panel presents nothing, so what another thread is just drawing may miss the screen. That
+  // does no harm, because RefreshAllPages draws and presents the whole page afterwards.
   worksOutOfSight_ = true;
   // While the list of the shown pages is empty, TWFpage::IsShown returns false for the pages that are built
   // here. Pages ask this before they draw.

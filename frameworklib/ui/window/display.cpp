@@ -68,8 +68,8 @@ TWFdisplay::TWFdisplay()
       count_(qEnvironmentVariableIsSet("QT_QPA_PLATFORM") ? 1 : 3),
       application_(std::make_unique<QApplication>(count_, arguments_)) {
   UI_BecomeGuiThread();
-  // Qt has changed the process to the locale of the environment. Without these two lines files could get
-  // decimal commas.
+  // Qt has changed the process to the locale of the environment. Numbers and dates go back to the form that
+  // is the same on every computer. Otherwise files could get decimal commas.
   std::setlocale(LC_NUMERIC, "C");
   std::setlocale(LC_TIME, "C");
 }

@@ -78,8 +78,9 @@ class Posts {
   plat::Event posted_;  ///< set while there is work in the queue; Drop leaves it set
 };
 
-/// The work of UI_Post, and that of UI_PostThroughWaits. Qt's own event queue could serve for the second
-/// kind, but the thread sanitizer can't follow what is handed over there.
+/// The work of UI_Post, and that of UI_PostThroughWaits. Qt's own event queue would not do for the first
+/// kind, because UI_Wait serves that queue too. It would do for the second kind, but the thread sanitizer
+/// can't follow what is handed over there.
 struct Queues {
   Posts usual, throughWaits;
 };
@@ -158,9 +159,9 @@ bool UI_Wait(plat::Event& event, int ms) {
     TWFrevocable* const command = TWFrevocable::Innermost();
     if (command) command->LookAround();
     if (ThePanel) TWFpanel::Instance().OnWait(/*touched=*/0);
-    // During a wait the operator's input stays in Qt's queue. But a command that can be taken back gets the
-    // input once it has taken 100 ms (see TWFrevocable::TakeInput). If it ends sooner, the windows get the
-    // input as usual.
+    // During a wait the operator's input stays in Qt's queue. But a command of the panel that can be taken
+    // back gets the input once it has taken 100 ms (see TWFrevocable::TakeInput). If it ends sooner, the
+    // windows get the input as usual.
     const bool takesInput = command && TWFpanel::Instance().PressFilter().IsHeldUp();
     QCoreApplication::processEvents(takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
     // This pause passes in real time, even when a test moves the program's clock.

@@ -34,8 +34,8 @@ void TWFpressFilter::DropIfHeldUp() {
   // dropped.
   staleBefore_ = plat::ticks_ms();
   // The presses of the panel's own pointer wait in Qt's queue, which Qt's event loop empties within two
-  // turns. Until then each of these presses is dropped. The timer has a period of 0 ms, so it ticks once in
-  // each turn of the event loop, and timerEvent counts the turns.
+  // rounds. Until then each of these presses is dropped. The timer has a period of 0 ms, so it ticks once in
+  // each round of the event loop, and timerEvent counts the rounds.
   roundsLeft_ = roundsOfQueuedInput;
   roundTimer_.start(0, this);
 }

@@ -18,7 +18,7 @@ class TWFpressFilter : public QObject {
   /// innermost counts.
   [[nodiscard]] bool IsHeldUp() const;
   /// Drops the presses that the operator has made but no window has got yet, if the running command has
-  /// already taken 100 ms.
+  /// already taken 100 ms. A modal window calls this when it opens, because the operator had not seen it yet.
   void DropIfHeldUp();
 
   /// True when a press of the panel's own pointer is to be dropped if it is handed out now.

@@ -73,6 +73,8 @@ bool TWFwnd::IsOpen(const TWFwnd* window) {
 // Drawing.
 
 void TWFwnd::ResizeLayers(int width, int height) {
+  // A window gets its size before it is complete. Until then no other thread changes `shown_`, so the size is
+  // read without the lock.
   if (shown_.size() == QSize(width, height)) return;
   const auto drawing = LockDrawing();
   background_ = std::make_unique<TWFdc>(width, height);

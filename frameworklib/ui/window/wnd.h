@@ -56,8 +56,9 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   virtual void OnMouseMove(bool /*notOnWidget*/, int /*x*/, int /*y*/) {}
   /// Called in place of OnButtonDown for the second of two quick presses beside all widgets. `kind` is 1.
   virtual void OnDoubleClick(int kind, int x, int y) { OnButtonDown(kind, x, y); }
-  /// Called when the pointer was held beside all widgets until the timer 671 was over (see StartTimer), and
-  /// has stayed near the place of the press. `kind` is 1.
+  /// Called when the pointer was held beside all widgets until the timer 671 was over, and has stayed near
+  /// the place of the press. `kind` is 1. Whoever wants this call has to start that timer at the press, by
+  /// StartTimer. Nothing in the program does so.
   virtual void OnLongPress(int /*kind*/, int /*x*/, int /*y*/) {}
   /// Called at each tick of a timer from 672 to 703 that StartTimer has started.
   virtual void OnUserTimer(int /*id*/) {}
@@ -120,7 +121,7 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// widget, which ignores all changes.
   [[nodiscard]] virtual TWFwidget& WidgetOf(const TWFpage& /*page*/, int id) { return GetWidget(id); }
   /// True while pages are built or refreshed that the screen does not show. Nothing is presented meanwhile,
-  /// and no page is embedded. Any thread.
+  /// and no page embeds another one, because every page is then built by itself. Any thread.
   [[nodiscard]] virtual bool WorksOutOfSight() const { return false; }
 
   // Places.

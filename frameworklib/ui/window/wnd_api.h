@@ -43,8 +43,8 @@ class TWFwndApi {
   [[nodiscard]] virtual TWFpoint ComputePosition(double gridX, double gridY) const = 0;
   [[nodiscard]] virtual TWFsize ComputeSize(double gridWidth, double gridHeight) const = 0;
 
-  /// Called when the value of a control or parameter may have changed. Nothing in the program overrides this
-  /// function.
+  /// Called by widgets, the keyboard and the web server when the value of a control or parameter may have
+  /// changed. A window can override this function to learn of that, but no window of the program does.
   virtual void OnValuesChanged() {}
   // The keyboard's window can show a page beside the keys. Such a page asks whether the typed value is valid,
   // and may put another value in its place.

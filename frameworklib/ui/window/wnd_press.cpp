@@ -186,8 +186,9 @@ void TWFwnd::AcceptPress(int x, int y, TWFviewer viewer) {
     OnButtonDown(/*kind=*/0, x, y);  // 0: on a widget
     // The window may have ended the press by now.
     if (held_ && held_->widget == hit) hit->OnPress(x, y);
-    // Two buttons have this id: the first one of a message box, and the keyboard's Enter key. Both are there
-    // to close their window. A press of one of them also tells the browsers that widgets have changed.
+    // Two buttons have this id: the first one of a message box, and the keyboard's Enter key. After a press
+    // of one of them, browsers are told at once that widgets may have changed, and not only with the next
+    // regular update.
     if (id == TWFmsgbox::firstButton) SSE_NotifyChannel(sseWidgets);
     return;
   }

@@ -17,7 +17,7 @@ namespace sim {
 ///
 /// "Inputs" are what the board measures and sends to its master. "Outputs" are what the master sends to the
 /// board. The board has lost its master when the node is no longer operational, or when 2.1 s have passed
-/// since its cable was pulled. All outputs then go to 0.
+/// since its cable was pulled (see Node::keeps_orders). All outputs then go to 0.
 ///
 /// Tests also use these functions of Node: go_silent() pulls the cable, raise() sends an emergency (the code
 /// 0 withdraws it), get() and set() read and change an object, refuse() makes the master's access to an

@@ -65,8 +65,8 @@ bool IoBoard::output(int position, int channel) const {
 }
 
 Board::Field IoBoard::analog_field(int position, int channel) const {
-  // Each analog value is a word of 16 bits. The process data of a mixed module begin with its digital
-  // channels, and its analog values follow from the third word on.
+  // Each analog value is a word of 16 bits. The process data of a mixed module begin with a word for its
+  // digital channels. The second word is not used, and the analog values follow from the third word on.
   const int word = module_at(position) == Module::mixed ? channel + 1 : channel - 1;
   return {position, 16 * word, 16, true};
 }

@@ -23,7 +23,8 @@ class IoBoard : public Board {
   };
 
   /// `modules` names the module in each position, beginning with position 1. Positions without a module are
-  /// empty. The board tells its master the name "IO112", without the "B".
+  /// empty. Like the other IOB boards, this one leaves out the "B" when it tells its master its name:
+  /// "IO112".
   IoBoard(int id, const std::vector<Module>& modules);
 
   // These functions stand for the wires to the modules. They set what a module measures, and return what it

@@ -19,8 +19,9 @@ namespace sim {
 /// In the list below, names in quotes are bits: "Execute" and "Ref.Done" are in the status word, which the
 /// board sends, and all others are in the command word, which the master sends.
 ///
-/// - The board looks at its commands, and shows its status, as quickly as sim::pace() says. Of several
-///   messages between two looks only the last counts.
+/// - By default the board looks at its commands about once a millisecond, and shows its status at once.
+///   sim::pace() can make it as slow as a real board. Of several messages between two looks only the last
+///   counts.
 /// - A motion begins when its command bit goes on, and takes the place of a motion that still runs. When the
 ///   bit goes off, the motion goes on.
 /// - A motion needs "Run". It ends without an error when "Run" goes off, when "Abort op" goes on, or when the
@@ -99,7 +100,8 @@ class MotorBoard : public Board {
   /// Returns a digital output. An IOB183 has the valves 1 to 16, and an IOB196 has 1 and 2.
   [[nodiscard]] bool output(int channel) const;
   /// Sets the input "Ready", which is on at first. No motion runs while "Ready" is off. "Ready" is channel
-  /// 22, but channel 17 on an IOB183 whose firmware is older than version 104 or has the version 9999.
+  /// 22, but channel 17 on an IOB183 with old firmware. The program takes versions below 104 for old, and
+  /// also version 9999.
   void set_ready(bool ready);
   /// Sets what the environment sensor of an IOB183 reads: the temperature in °C, the humidity in %, and the
   /// raw value of a further temperature input.

@@ -18,7 +18,7 @@ constexpr bool is_signed = true;
               // A row has an index, the first and the last sub-index, and the size of each object in bytes.
               // Its first value and the master's access may follow.
               {0x2011, 1, 1, 4, 0, read_only},  // the present contacts of the buttons
-              {0x2011, 40, 41, 1},              // settings that the program writes when it connects
+              {0x2011, 40, 41, 1},              // written by the program at each start, without effect here
           },
       .sent = {1},
       .received = {1},

@@ -20,7 +20,7 @@ namespace sim {
 /// temperature alarm, 0x2012 sub-index 25, is 800 at first.
 /// - In: "D.IN:n" (8), "D.IN:n-LATCH" (8), "Digital Out OK", "PID OK", "Run", "Alarm", "Valve +", "valve -";
 ///   of 16 bits "A.IN:1", "Errors:" (one bit for each error) and "PID.OUT"; of 16 bits and signed "T.IN:n"
-///   (2), "Y", "P", "I", "D".
+///   (2), "Y" (the output of the PID controller) and its parts "P", "I", "D".
 /// - Out: "D.OUT:n" (4), "PID.RUN:1", "PID:AL.RESET:1"; of 16 bits "T.SETP:" (signed) and "A.OUT:1".
 [[nodiscard]] PlainNode::Table iob231();
 
@@ -42,7 +42,8 @@ namespace sim {
 
 /// The safety controller "FLEXI". "FlexiLoop n" is the state of one of its safety chains. Bit 0 is on while
 /// the chain is sound. All inputs are 0 at first, so the controller is not operational and all its chains
-/// have failed.
+/// have failed. "Dev2" to "Dev7" are the states of external devices on its safety bus. By "TeachReq" the
+/// controller asks for the command "Teach", with which it learns which devices are on this bus.
 /// - In: "D.IN:n" (64), "Global EMCY", "Restart Enabled", "SysStatus", "TeachReq", "PauseReq",
 ///   "Operational"; of 8 bits "Dev2" to "Dev7", "Module n" (8), "FlexiLoop n" (7) and "Version".
 /// - Out: "D.OUT:n" (32), "Teach", "Machine is Wide", "Media feeding".

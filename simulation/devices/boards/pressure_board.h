@@ -27,9 +27,9 @@ class PressureBoard : public Board {
   /// are further inputs. Channel 19 is on while there is ink in the degasser's vacuum trap. The numbers 9 to
   /// 16 are not used.
   void set_input(int channel, bool on);
-  /// Sets what an analog input reads. Channel 1 is spare, 2 the standard sensor for the ink's pressure, 3 the
-  /// feedback of the pressure regulator, 4 the pressure in the tank of compressed air, 5 the vacuum in the
-  /// vacuum tank, and 6 the high-precision sensor for the ink's pressure.
+  /// Sets the raw value that an analog input reads. Channel 1 is spare, 2 the standard sensor for the ink's
+  /// pressure, 3 the feedback of the pressure regulator, 4 the pressure in the tank of compressed air, 5 the
+  /// vacuum in the vacuum tank, and 6 the high-precision sensor for the ink's pressure.
   void set_analog_input(int channel, std::uint16_t value);
   /// Returns what the master has switched. Channels 2 to 4 are the valves Vp, Vd and Vn, which put the ink
   /// under pressure, let air in, and put the ink under vacuum. Channel 5 is the valve of the pressure tank, 6

@@ -14,10 +14,12 @@
 
 namespace sim {
 
-/// The simulated soft PLC. ELKfw and the PLC meet in six areas of shared memory. This class makes the areas
-/// for the PLC's state and log if they are missing, and opens the others once ELKfw has made them. Its
-/// destructor removes all six. The PLC starts its field bus when ELKfw tells it which modules there are, and
-/// stops the bus when there are none any more. Only one thread may use an object of this class.
+/// The simulated soft PLC, which is a PLC program in another process on the panel computer. None of the
+/// machine's models has one, so only tests use this class. ELKfw and the PLC meet in six areas of shared
+/// memory. This class makes the areas for the PLC's state and log if they are missing, and opens the others
+/// once ELKfw has made them. Its destructor removes all six. The PLC starts its field bus when ELKfw tells it
+/// which modules there are, and stops the bus when there are none any more. Only one thread may use an object
+/// of this class.
 ///
 /// ELKfw also asks whether the service of the PLC's runtime is running. This class is no such service, so a
 /// test names a process that stands for the service, by the host setting "service.NAME" (see
@@ -50,8 +52,8 @@ class SoftPlc {
   // the module's configuration.
   [[nodiscard]] const std::vector<Module>& modules() const { return modules_; }
   [[nodiscard]] Bytes config(int node, std::size_t size) const;
-  // These three tell of switches in ELKfw's command line, which ELKfw passes on to the PLC. variant() is 17
-  // with "-ibrida" and otherwise 0, is_simulation() is true with "-plc_simulation", and vave_mode() is the
+  // These three tell of switches in ELKfw's command line, which ELKfw only passes on to the PLC. variant() is
+  // 17 with "-ibrida" and otherwise 0, is_simulation() is true with "-plc_simulation", and vave_mode() is the
   // number behind "-VAVE=".
   [[nodiscard]] int variant() const;
   [[nodiscard]] bool is_simulation() const;

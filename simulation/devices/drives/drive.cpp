@@ -395,7 +395,7 @@ void Drive::let_go() {
 }
 
 Emergency Drive::emergency_of(std::uint16_t error_code) const {
-  return {.code = error_code, .error_register = 1};
+  return {.code = error_code, .error_register = 1};  // bit 0 of the register stands for any kind of error
 }
 
 void Drive::stop_with(std::uint16_t error_code) {
@@ -440,9 +440,9 @@ void Drive::start_positioning() {
   // on doing so for the time of one look.
   if (has_reached_target()) leaves_target_at_ms_ = plat::ticks_ms() + pace_.look;
   (waits ? next_target_ : target_) = zero_ + wanted_units / scale().units_per_revolution;
-  // Bit 12 of the status tells the master that the drive has taken the set-point. The pace says how soon.
-  // Each call of work() moves the motor on by the time since the call before. That time began before this
-  // order. So `just_started_` makes work() leave a standing motor where it is for once.
+  // `acknowledged_` shows in bit 12 of the status, and tells the master that the drive has taken the
+  // set-point. `just_started_` keeps a standing motor where it is in the next work(), because the time that
+  // this call counts began before this order.
   acknowledged_ = just_started_ = true;
   acknowledged_at_ms_ = plat::ticks_ms() + pace_.take;
   // However short its way is, a positioning shows as running for this time.

@@ -26,11 +26,12 @@ namespace sim {
 ///   other modes a limit switch stops the motor, which is a fault for some brands only.
 /// - A drive that has lost its master stops the motor quickly and then switches the power off. It has lost
 ///   its master when its node is no longer in the state `operational`, or when its cable has been pulled for
-///   2.1 s.
+///   2.1 s (see Node::keeps_orders).
 /// - A motor that loses its power while it turns runs out slowly, unless the brand has a brake.
 ///
-/// The drive does no more for its master than the profile promises. The Pace says how long the drive takes to
-/// look at its orders and to show its state.
+/// The drive does no more for its master than the profile promises. By default it obeys its orders, and shows
+/// its state, at once. sim::pace() can make it as slow as a real drive, which looks at its orders only every
+/// few milliseconds.
 ///
 /// - The drive takes a set-point (a new target position) or begins a homing when bit 4 of the control word is
 ///   on at a look and was off at the look before. It uses the target that the master has sent by then.
@@ -163,7 +164,9 @@ class Drive : public Node {
   /// Says how the drive's units relate to the motor.
   struct Scale {
     double units_per_revolution;
-    double rpm_per_speed_unit;  ///< a ramp is in the same unit of speed, per second
+    /// How many revolutions per minute are one unit of speed. The master gives the ramps in this unit per
+    /// second.
+    double rpm_per_speed_unit;
   };
   /// The state that the drive shows its master. Each brand puts it into objects of its own.
   struct Report {

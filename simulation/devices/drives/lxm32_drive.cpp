@@ -144,9 +144,9 @@ void Lxm32Drive::define_process_data() {
   map_sent(2, 0x280, {{0x6061, 0, 8}});
   map_sent(3, 0x380, {{0x6064, 0, 32}, {0x606c, 0, 32}});
   map_sent(4, 0x480, {{wires, own_inputs, 16}});
-  // The drive receives the commands that start and stop these registers, and its outputs. Then come the
-  // target, speed and ramps of a positioning, and last the control word, the target torque and the target
-  // speed.
+  // The drive receives its outputs, behind commands for two further position registers, which have no effect
+  // here. Then come the target, speed and ramps of a positioning, and last the control word, the target
+  // torque and the target speed.
   map_received(1, 0x200,
                {{position_registers, 12, 16}, {position_registers, 13, 16}, {wires, own_outputs, 16}});
   map_received(2, 0x300, {{0x607a, 0, 32}, {0x6081, 0, 32}});

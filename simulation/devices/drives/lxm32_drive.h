@@ -33,8 +33,9 @@ namespace sim {
 ///   that show inputs or states. In the model M it may also write 0x304F-50 and the motor's 0x305B-60. A test
 ///   that needs a dictionary without any effect can let it write 0x3012 sub-index 1.
 /// - The drive carries out an order when a number is written into the object 0x3004. Sub-index 1 saves the
-///   parameters. The sub-indexes 15 and 16 belong to the download of a dictionary for the motor. After 150 ms
-///   an order reads as 0, which means that it has been carried out.
+///   parameters. By sub-index 16 the master begins and ends the download of a dictionary for the motor, and
+///   by sub-index 15 it then commits this dictionary. After 150 ms an order reads as 0, which means that it
+///   has been carried out.
 /// - When the master writes 0xA55A into 0x3001 sub-index 29, the drive makes a warm start, which does the
 ///   same as power_cycle(). The drive refuses that as long as it wants an access code, see set_access_code().
 class Lxm32Drive : public Drive {

@@ -95,7 +95,8 @@ double M200Inverter::rpm_per_frequency() const {
   const auto frequency = get<std::int32_t>(motor_data, 6);
   // The rated speed is in tenths of a revolution per minute.
   const auto speed = get<std::int32_t>(motor_data, 8);
-  // Frequencies are in 0.01 Hz. Without a rating the motor turns 2000 revolutions per minute at 50 Hz.
+  // Frequencies are in 0.01 Hz. Without a rating the motor turns 2000 revolutions per minute at 50 Hz, see
+  // set_rating().
   return frequency != 0 && speed != 0 ? speed / 10.0 / frequency : 2000.0 / 5000;
 }
 

@@ -37,7 +37,8 @@ class M200Inverter : public Inverter {
   /// Sets the text of the firmware's version. At first it is "V01.04.02.06 CAN".
   void set_version(std::string_view text);
   /// Sets the rated frequency of the motor, in 0.01 Hz, and its rated speed, in 0.1 revolutions per minute.
-  /// At first they are 5000 and 28150. If one of them is 0, the motor turns as with 5000 and 20000.
+  /// At first they are 5000 and 28150. If one of them is 0, the motor turns as with 5000 and 20000, which the
+  /// program assumes until it has read other values.
   void set_rating(std::int32_t frequency, std::int32_t speed);
   [[nodiscard]] DictionaryName& dictionary_name() { return dictionary_name_; }
 

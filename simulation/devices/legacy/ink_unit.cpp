@@ -91,7 +91,8 @@ LegacyUnit::Image InkUnit::live(int steps, std::uint64_t /*risen*/) {
     ink.steps_to_pump = ink.low ? after_run_steps : std::max(ink.steps_to_pump - steps, 0);
     if (ink.full || !is_commanded(static_cast<int>(InkOutput::loading_allowed) - k)) ink.steps_to_pump = 0;
 
-    // The bits for pumping count up by two from ink to ink, and all others count down by one.
+    // The bits for pumping count up by two from ink to ink, and the bits between them are not used. All
+    // others count down by one.
     image[0] |= bit_if(2 * k, ink.steps_to_pump > 0) | bit_if(main_tank_bit - k, ink.main_tank_filled) |
                 bit_if(low_bit - k, ink.low) | bit_if(full_bit - k, ink.full);
     // Process data 2 have a byte with the pressure of each ink. Each further ink moves the bytes before it up

@@ -26,8 +26,8 @@ namespace sim {
 /// on. All others have to wait for the next cycles. So the unit sends its values only every 20 ms, and before
 /// each change of the status bits.
 ///
-/// When the unit is no longer operational, or its cable has been pulled for 2.1 s, it clears all command bits
-/// and stops.
+/// When the unit is no longer operational, or its cable has been pulled for 2.1 s (see Node::keeps_orders),
+/// it clears all command bits and stops.
 ///
 /// Tests also use functions of the base Node: refuse() and refuse_with() make the transfers of status or
 /// parameters fail, and take_writes() returns those that a master has tried to write.

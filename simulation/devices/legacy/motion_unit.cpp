@@ -311,7 +311,7 @@ void MotionUnit::obey_roll(std::uint64_t risen) {
   if (roll.motion() == Motion::homing) return;
 
   const bool swings = is_commanded(static_cast<int>(Output::pressure_roll_pendulum));
-  if (!swings) swings_forward_ = true;
+  if (!swings) swings_forward_ = true;  // so that the roll begins to swing forward the next time
   // A roll that swings turns round at each end of its way. Without the command to swing, the roll only
   // returns to the lower end.
   if (swings && (swings_forward_ ? roll.is_at_max() : roll.is_at_min())) swings_forward_ = !swings_forward_;

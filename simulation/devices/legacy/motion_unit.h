@@ -24,7 +24,7 @@ namespace sim {
 ///   not beyond the ends of its way. S swings between them while "P.Roll fwd-rev" is on, and otherwise
 ///   returns to the lower end.
 /// - Parameter block 1 has an anticipation for X and one for Y. A move of these axes already shows as over
-///   when the axis is only so far away from its target.
+///   when the axis is only so far away from its target, so that the master can go on earlier.
 /// - A jog of a referenced X ends at the software limits of parameter block 1.
 /// - The command bits "Y Jog Speed +" and "Y Jog Speed -" change the speed of a running jog of Y by 20 levels
 ///   a second.
@@ -66,8 +66,8 @@ class MotionUnit : public LegacyUnit {
   /// A wiper that was stopped on its way also counts as `moving`.
   enum class Wiper { down, home, end, moving };
   [[nodiscard]] Wiper wiper() const;
-  /// Sets what a stroke to the far end does. With `true`, as at first, the wiper goes on from the far end
-  /// until it is down. With `false` the wiper stays at the far end.
+  /// Sets what a stroke to the far end does. With `true`, as at first and on most models, the wiper goes on
+  /// from the far end until it is down. With `false` the wiper stays at the far end.
   void let_wiper_end_down(bool ends_down);
 
   // The inputs and outputs, with the numbers of their bits.
