@@ -199,8 +199,8 @@ void PLOTTER::AddCarriage(bool withZAxis) {
   board->BindDigitalInRange(2, 2, std::span(supply.levelFull).first(inkChannelLimit));
   BindCarriageValvesAndClimate(*board);
   // For most boards these two values are an input and its threshold. This board has one threshold for all its
-  // analog inputs: it takes the first value for that, and ignores the second. On other models the board keeps
-  // the threshold that it has.
+  // analog inputs: it takes the first value for that, here 1, and ignores the second. On other models the
+  // board keeps the threshold that it has.
   if (ModelIs(models::vx4Family)) board->SetConfig("AI Threshold", {1, 20});
   if (!withZAxis) return;
 
@@ -241,7 +241,7 @@ void PLOTTER::AddAfsIo() {
 
   staticBars.power.Calibrate(0, 0, 100, 2047);  // 100 % are 2047 raw counts
   board->BindAnalogOutNamed(1, staticBars.power.RawPtr(), "ESB Power");
-  // The program never sets this output, so the output needs no scale.
+  // The program never sets this output, so it stays 0 and needs no scale. The monitors show it by this name.
   board->BindAnalogOutNamed(2, vacuum.power.RawPtr(), "Vacuum Power");
   board->BindDigitalOutNamed(2, staticBars.enable, "ESB Enable");
   board->BindDigitalOutNamed(3, staticBars.discharge, "ESB Discharge Enable");
@@ -288,7 +288,7 @@ void PLOTTER::AddDryer() {
     case DryerKind::dryerProgram:
       // The link outlasts a restart of the machine, so only the first start makes it.
       if (!dryerProgramLink_) dryerProgramLink_ = LinkToDryerProgram(dryerProgram);
-      dryerProgram.link = dryerProgramLink_.get();  // LinkToDryerProgram has set this already
+      dryerProgram.link = dryerProgramLink_.get();  // changes nothing: LinkToDryerProgram has set this word
       RunDryerProgram();
       break;
     default:  // any other dryer needs no link

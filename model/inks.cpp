@@ -48,7 +48,7 @@ InkLists FindInks() {
 }  // namespace
 
 bool InkChannelInUse(int channel) {
-  // The machine has one ink channel for each column of heads.
+  // Each ink channel counts as a column of heads, also where several colours share a head.
   return channel >= 0 && channel < HeadColumnCount() && InkChannelColour[channel] != 0 &&
          InkChannelWaveform[channel].with([](const std::string& name) { return !name.empty(); });
 }

@@ -26,14 +26,15 @@ enum class MachineModel : std::int8_t {
 };
 
 /// This machine's model. The application chooses it before the machine and the panel start. A real machine's
-/// model stands in the command line, and that of a simulated machine in the settings. Any thread may read it.
+/// model stands in the command line, and that of a simulated machine in the parameter
+/// "Settings.Simulator.Model". Any thread may read it.
 extern plat::Shared<MachineModel> ModelIndex;
 
 struct ModelRow {
   const char* option;  ///< chooses the model when it stands in the command line
   const char* name;
   MachineModel model;
-  const char* startPicture;  ///< the background of the start-up page, with a picture of the machine on it
+  const char* startPicture;  ///< the start-up page's background, "+" and the picture of the machine upon it
   const char* code;          ///< the model's code, which the program itself does not use
 };
 

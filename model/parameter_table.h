@@ -86,8 +86,9 @@ inline constexpr NumberRow numberRows[] = {
     {216, "GlueApplicationMode", &GlueApplicationMode, 0, 0, 1},
     {228, "Options.AutomaticLogout", u8, 0, 0, 1},
     {229, "Options.AutomaticLogoutTimeout", u8, 1, 10, 120},  // min
-    {230, "Settings.test_level", u8, 0, 0, 1},
+    {230, "Settings.test_level", u8, 0, 0, 1},  // 1 = the media page has its layout for service engineers
     {294, "Options.LoginRequiredToPrint", u8, 0, 0, 1},
+    // The panel shows the next two settings, but the program uses neither.
     {964, "Settings.Belt.SmartBidiOffset", i32, 0, 101, 650},  // scan lines
     {965, "Settings.Belt.ShadedPassSize", i32, 0, 0, 801},     // scan lines
     {981, "Settings.Belt.WasherOverrun", i32, 0, 0, 1000},     // mm
@@ -99,7 +100,7 @@ inline constexpr NumberRow numberRows[] = {
     {0, "Settings.EventLog.MinimumPauseTime", i32, 0, 20, 30000},  // s
     {0, "Settings.EventLog.RemoteModeTimeout", i32, 0, 0, 99},     // min
     {0, "Settings.EventLog.RequestPowerOffReason", u8, 0, 0, 1},
-    {0, "Status.StartupRetryCount", i32, 0, 0, 1000},
+    {0, "Status.StartupRetryCount", i32, 0, 0, 1000},  // the program only sets it to 0
 
     // Units beside the print area
     {40, "Status.PrintStart", i32, 0, 0, 3250},      // mm
@@ -111,14 +112,14 @@ inline constexpr NumberRow numberRows[] = {
     {48, "Status.WidenerELCentering", u8, 0, 0, 1},
     {49, "Status.WidenerSelvedgesPresent", u8, 0, 0, 1},
     {50, "PressureRoll", &Plotter.introduction.pressureRoll, 0, 0, 1},  // 1 = lowered
-    {54, "Status.Extraction", u8, 0, 0, 2},
-    {56, "Settings.Belt.ExtractionCompensation", i8, -100, 0, 100},  // %
+    {54, "Status.Extraction", u8, 0, 0, 2},                             // 0 = off
+    {56, "Settings.Belt.ExtractionCompensation", i8, -100, 0, 100},     // %
     {58, "Status.Dryer", u8, 0, 0, 1},
     {59, "Settings.Belt.DryerPower", u8, 0, 50, 100},       // %
     {61, "Settings.Belt.DryerTemperature", u8, 0, 30, 50},  // °C
     {63, "Status.BeltHeater", u8, 0, 0, 1},
-    {64, "Settings.Belt.HeaterPower", u8, 0, 100, 100},  // °C where the heater has a set point, else %
-    {66, "Status.Washer", &Plotter.washer.status, 0, 0, 2},
+    {64, "Settings.Belt.HeaterPower", u8, 0, 100, 100},      // °C where the heater has a set point, else %
+    {66, "Status.Washer", &Plotter.washer.status, 0, 0, 2},  // 0 = off
     {69, "Settings.Washer.WaterFlow", &Plotter.washer.waterFlow, 10, 50, 100},                          // %
     {72, "Settings.Washer.BrushSpeed", &Plotter.washer.brushSpeed, 10, 50, 100},                        // %
     {75, "Settings.Washer.BladeCleaningFrequency", &Plotter.washer.bladeCleaningFrequency, 0, 0, 300},  // m
@@ -141,7 +142,7 @@ inline constexpr NumberRow numberRows[] = {
     {180, "UvLampPower", &CurrentMedia.uvLampPower, 0, 0, 100, "%.0f %%"},
     {182, "HeadGap", &CurrentMedia.headGap, 0, 10, 50},  // mm
     {{188, 191}, "Speed%dBidirectionalAlignment", CurrentMedia.bidirectionalAlignment, -1000, 0, 1000},
-    {196, "FeedingCompensation", &CurrentMedia.feedingCompensation, -5, 0, 5},
+    {196, "FeedingCompensation", &CurrentMedia.feedingCompensation, -5, 0, 5},  // mm for each 300 mm
     // Each time AntiFoamFrequency metres of media are printed, the anti-foam pump runs for AntiFoamDuration
     // seconds. With 0 in one of the two it does not run.
     {204, "AntiFoamFrequency", &CurrentMedia.antiFoamFrequency, 0, 50, 200},  // m
@@ -149,7 +150,8 @@ inline constexpr NumberRow numberRows[] = {
 
     // The carriage, which is the X axis. When MinPulsesLimit and MaxPulsesLimit are equal, it has no limits.
     // "Approach" and "MinimumThreshold" are settings of the legacy motion unit, which the program only hands
-    // on. No motion uses the parameter "Anticipation".
+    // on. No motion uses the parameter "Anticipation". Only legacy machines use the ramps of carriage and
+    // belt. A higher value stands for a gentler ramp.
     {924, "Motion.Carriage.EncoderResolution", f64, 254, 3600, 127000000},  // counts/inch
     {925, "Motion.Carriage.MaxSpeedRange", i32, 100, 511, 6000},  // rpm; levels with the legacy motion unit
     {931, "Motion.Carriage.JogSpeed", u8, 1, 20, 100},            // %
@@ -170,15 +172,17 @@ inline constexpr NumberRow numberRows[] = {
     {952, "Motion.Carriage.MaxPulsesLimit", i32, -500000, 0, 1000000, "", measured},       // pulses
     {957, "Settings.Carriage.XOverRunMMstart", i32, 0, 0, 500},                            // mm
     {958, "Settings.Carriage.XOverRunMMend", i32, 0, 0, 500},                              // mm
-    {0, "Motion.Carriage.CalibratedSpeed1Forward", i32, 0, 0, 511},                        // levels
-    {0, "Motion.Carriage.CalibratedSpeed1Reverse", i32, 0, 0, 511},                        // levels
-    {0, "Motion.Carriage.CalibratedSpeed2Forward", i32, 0, 0, 511},                        // levels
-    {0, "Motion.Carriage.CalibratedSpeed2Reverse", i32, 0, 0, 511},                        // levels
-    {0, "Motion.Carriage.CalibratedSpeed3Forward", i32, 0, 0, 511},                        // levels
-    {0, "Motion.Carriage.CalibratedSpeed3Reverse", i32, 0, 0, 511},                        // levels
+    // The levels at which the carriage has its three printing speeds. CTRL_CalibrateCarriageSpeed finds them.
+    {0, "Motion.Carriage.CalibratedSpeed1Forward", i32, 0, 0, 511},  // levels
+    {0, "Motion.Carriage.CalibratedSpeed1Reverse", i32, 0, 0, 511},  // levels
+    {0, "Motion.Carriage.CalibratedSpeed2Forward", i32, 0, 0, 511},  // levels
+    {0, "Motion.Carriage.CalibratedSpeed2Reverse", i32, 0, 0, 511},  // levels
+    {0, "Motion.Carriage.CalibratedSpeed3Forward", i32, 0, 0, 511},  // levels
+    {0, "Motion.Carriage.CalibratedSpeed3Reverse", i32, 0, 0, 511},  // levels
 
     // The height of the heads, which is the Z axis. Its encoder's count grows as the heads rise. When
-    // MinPulsesLimit and MaxPulsesLimit are equal, the heads have no limits.
+    // MinPulsesLimit and MaxPulsesLimit are equal, the heads have no limits. At the position "Offset" the
+    // heads are 0 mm above the belt. "OffsetMM" is only added to the head gap that is shown.
     {183, "Motion.CarriageHeight.OffsetMM", f64, 0, 0, 5},                                   // mm
     {926, "Motion.CarriageHeight.EncoderResolution", f64, 254, 1310000, 127000000},          // counts/inch
     {927, "Motion.CarriageHeight.Offset", i32, -4000000, 0, 4000000, "", measured},          // pulses
@@ -191,7 +195,8 @@ inline constexpr NumberRow numberRows[] = {
     {0, "Motion.CarriageHeight.MaxEncodersDelta", i32, 20, 80, 300},
 
     // The belt, which is the Y axis. "Approach" and "MinimumThreshold" are settings of the legacy motion
-    // unit, which the program only hands on. No motion uses the parameter "Anticipation".
+    // unit, which the program only hands on. No motion uses the parameters "Anticipation" and
+    // "AccelerationLimiter". "KExtraction" is a factor for the legacy extraction roll.
     {962, "Motion.Belt.EncoderResolution", f64, 254, 32570, 127000000},  // counts/inch
     {963, "Motion.Belt.MaxSpeedRange", i32, 100, 511, 6000},   // rpm; levels with the legacy motion unit
     {966, "Motion.Belt.JogSpeed", u8, 0, 10, 100},             // %
@@ -216,7 +221,9 @@ inline constexpr NumberRow numberRows[] = {
     {0, "Motion.Belt.FoldSensorSensibility", u8, 0, 1, 255},
     {0, "Motion.Belt.MaxJogSpeedPercent", u8, 1, 50, 100},  // %
 
-    // The pressure roll and the widener. In these names "EL" stands for the widener.
+    // The pressure roll and the widener, which is called "EL" here. On the VXK family "Kspeed" turns the
+    // speed of the belt's motor into that of the roll's motor, and "AccDecReduction" corrects it. The margins
+    // are the two ends of the roll's range. There the roll turns round, or gets another return speed.
     {1012, "Motion.PressureRoll.MaxRange", i32, -1000000, 0, 1000000, "", measured},  // pulses
     {1013, "Motion.PressureRoll.MinRange", i32, -1000000, 0, 1000000, "", measured},  // pulses
     {1014, "Motion.PressureRoll.StartMargin", i32, 1, 1000, 1000000, "", measured},   // pulses
@@ -233,7 +240,9 @@ inline constexpr NumberRow numberRows[] = {
     {1026, "Motion.EL.WithGrip", u8, 0, 0, 1},
     {0, "Motion.PressureRoll.PendulumSpeed", u8, 0, 10, 100},  // %
 
-    // Unwinder, winder and feeder
+    // Unwinder, winder and feeder. The "Type" of a standard roll is 0, and that of a wide one 1. "Kp3", "Ki3"
+    // and "Kff3" are the gains of a standard unwinder. With "Standstill" the drive holds a roll that stands.
+    // "Unwinder1000" and "Unwinder500" are the two of a dual unwinder, named after their sizes in mm.
     {223, "Settings.Unwinder.NearEndDiameter", &Plotter.unwinder.nearEndDiameter, 0, 88, 150},  // mm
     {224, "Settings.Unwinder.TargetTorque", &Plotter.unwinder.targetTorque, 0, 20, 100, "%.0f %%"},
     {987, "Motion.Belt.WinderSpeed", &Plotter.winder.speed, 0, 20, 100},      // %
@@ -312,7 +321,7 @@ inline constexpr NumberRow numberRows[] = {
     {1097, "InkSupply.Cleaning.CarriageShake", u8, 0, 0, 1},
     {1098, "InkSupply.Cleaning.Load2TankDuringPurge", u8, 0, 0, 1},
     {1099, "InkSupply.Cleaning.RestoreNegPresBeforeWiping", u8, 0, 0, 1},
-    {1100, "InkSupply.Cleaning.OpenAllVIAfterWiping", u8, 0, 0, 1},
+    {1100, "InkSupply.Cleaning.OpenAllVIAfterWiping", u8, 0, 0, 1},  // VI = the valves at the heads' inlets
     {0, "HeadsLayout.ForceMirroredWiping", u8, 0, 0, 1},
     {0, "Settings.Carriage.CleaningHeight", i32, 0, 0, 50},  // mm
 
@@ -339,7 +348,7 @@ inline constexpr NumberRow numberRows[] = {
     {1297, "InkSupply.Spitting.OnPrintSpace", f32, 0.1, 5, 500},  // m
     {1298, "InkSupply.Spitting.OnPrintCount", i32, 10, 20, 65535},
     {1299, "InkSupply.Spitting.OnPrintDot", i32, 1, 2, 4},
-    {1300, "InkSupply.Spitting.OnPrintPowerCount", i32, 0, 0, 65535},
+    {1300, "InkSupply.Spitting.OnPrintPowerCount", i32, 0, 0, 65535},  // for the head controllers
     {1301, "InkSupply.OnIdleCleaning.Enable", u8, 0, 0, 1},
     {1302, "InkSupply.OnIdleCleaning.Freq", i32, 5, 30, 1440},  // min
     {1303, "InkSupply.Recirculation.Enable", &Plotter.inkSupply.recirculationOnIdle, 0, 0, 1},
@@ -355,9 +364,9 @@ inline constexpr NumberRow numberRows[] = {
 
     // Heads
     {299, "HeadsLayout.NumberOfColors", &InkChannelCount, 1, 8, 8},
-    {300, "HeadsLayout.HeadsPerColor", &HeadRowCount, 1, 1, 8},
-    {301, "MaxHeadRows", i32, 1, 1, 8},  // rows that the model has room for
-    {302, "HeadsLayout.NumberOfHeads", u8, 1, 1, 2},
+    {300, "HeadsLayout.HeadsPerColor", &HeadRowCount, 1, 1, 8},  // rows of heads
+    {301, "MaxHeadRows", i32, 1, 1, 8},                          // rows that the model has room for
+    {302, "HeadsLayout.NumberOfHeads", u8, 1, 1, 2},             // sets of heads; each set prints all colours
     // The panel shows these two settings under "Nozzle activation", beside the choices "Fire6Density" and
     // "Fire6Pulses". Only "Fire6Pulses" goes to the heads, and nothing uses the other three.
     {307, "HeadsLayout.Fire6Interval", i32, 0, 256, 65000},
@@ -366,6 +375,7 @@ inline constexpr NumberRow numberRows[] = {
     {{376, 439}, "HeadsLayout.Color%dRow%d.Offset", i16, 0, 0, 1000},  // mm
     {441, "TestStepBack", i32, 0, 0, 8},  // how many advances the media goes back before a test print
     {461, "HeadsAlignment.EnableReverseAlignment", u8, 0, 0, 1},
+    // The next two are in the head controllers' own unit.
     {{465, 528}, "HeadsAlignment.Color%dRow%d.ForwardAlignment", i16, -500, 0, 500},
     {{529, 592}, "HeadsAlignment.Color%dRow%d.ReverseAlignment", i16, -500, 0, 500},
     {{598, 661}, "Color%dRow%dVoltageOffset", f32, -10, 0, 10},  // V, added to the voltage of the head
@@ -419,7 +429,7 @@ inline constexpr NumberRow numberRows[] = {
     {997, "Options.EnableIRlamps", u8, 0, 0, 1},
     {1003, "Options.StaticDischargeBar", u8, 0, 0, 1},
     {1004, "Options.ExtractionTimeout", i32, 0, 0, 3600},  // s
-    {1007, "Options.EnableTUVAltRestore", u8, 0, 0, 1},
+    {1007, "Options.EnableTUVAltRestore", u8, 0, 0, 1},    // 1 = with a halt key and a restore key
     // The unwinder and the winder that can stand beside the machine: 0 = none, 1 = runs by itself, 2 = the
     // program runs its drive, 3 = runs by itself, and the program tells it how the media moves.
     {1008, "Options.ExternalUnwinderType", u8, 0, 0, 3},
@@ -452,6 +462,8 @@ inline constexpr NumberRow numberRows[] = {
     {0, "Devices.Enable.PowerControl", u8, 0, 0, 1},
 };
 
+// The texts that some of the parameters below offer. A choice is stored by its place in the list, so
+// `modelNames` has the order of MachineModel, and `inkColours` that of inkColourTable.
 inline constexpr const char* modelNames =
     "VXK|ZO6|VXK2|VXKevo|VX5evo|ZO6evo|ZE7|VX4|VX3|VX4x|VX4'16|VX4evo'17|Corvina|VXK'20|VX3evo";
 inline constexpr const char* tenths = "10 %|20 %|30 %|40 %|50 %|60 %|70 %|80 %|90 %|100 %";

@@ -122,7 +122,7 @@ void AddWinderAndWiper(PLOTTER& plotter) {
 
 void PLOTTER::ConfigureVX3() {
   const bool holdsTemperature = MODEL_GetOption() == dryerTemperatureControlled;
-  directCan = true;  // has NodeAddress return addresses on the computer's own CAN bus
+  directCan = true;  // makes NodeAddress return addresses on the computer's own CAN bus
   // The machine has no safety controller, so these words are set as a working controller would set them.
   safety.lineStatus = safety.operational = 1;
 

@@ -294,8 +294,9 @@ void VX3_RollControlTask::GiveUpAutoMode() {
 }
 
 /// Tightens the unwinder's web after automatic mode. Called in each cycle until the web is tight, is gone or
-/// has to stay slack. Sets the words of the unwinder's keys, as if the operator pressed one. After a stop,
-/// and while the roll may have been turned round, the web stays slack until the next feed tightens it.
+/// has to stay slack. Sets the words of the unwinder's keys, as if the operator pressed one. Run serves these
+/// keys later in the same cycle, before the true inputs replace the words. After a stop, and while the roll
+/// may have been turned round, the web stays slack until the next feed tightens it.
 void VX3_RollControlTask::TakeUpSlack() {
   RollUnit& unwinder = plotter_.unwinder;
   // A web that is still slack after this time is gone, and the next roll may be put in the other way round.

@@ -150,7 +150,7 @@ void BindDancers(PLOTTER& plotter, TWFdrv& board, BuiltinRolls rolls) {
     board.SetConfig("AI Filter", {analog, isWideType ? 4 : 16});
     CalibrateDancer(winder, isWideType, "Motion.Winder.RangeMin", "Motion.Winder.RangeMax");
   }
-  // Both inputs get a threshold, also when no dancer is connected to them.
+  // Both inputs get a threshold. Nothing reads an input without a dancer, so its threshold does not matter.
   board.SetConfig("AI Threshold", {analog, unwinderInput, unwinder.ThresholdCounts(leastChange)});
   board.SetConfig("AI Threshold", {analog, winderInput, winder.ThresholdCounts(leastChange)});
 }

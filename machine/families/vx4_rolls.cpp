@@ -19,7 +19,7 @@ namespace {
 constexpr int unwinderNode = 14, winderNode = 15, thirdNode = 16;
 // Revolutions of the motor for one revolution of the roll, in a roll module and in the feeder.
 constexpr double moduleGearRatio = 45, feederGearRatio = 30;
-// The highest current of a winder's motor, in tenths of the unit in which the drive takes its current limit.
+// The highest current of a winder's motor. The driver writes a tenth of this number into the drive.
 constexpr std::int32_t winderCurrentLimit = 3700;
 
 // The analog inputs of a roll module's drive.

@@ -65,7 +65,7 @@ void VX4_MediaMoveTask::AdjustBeltSpeed() {
 /// media forward, a press of `longPressMs` feeds it backward, and a press during a feed stops the feed.
 void VX4_MediaMoveTask::FollowFeedKey() {
   constexpr int longPressMs = 2000;
-  // The pause key counts here as well. So a feed that the feed key begins while the pause key is held stops
+  // The states `moving` and `stop` look at both keys. So a feed that begins while the pause key is held stops
   // at once. Run only answers a new press of the pause key.
   const bool isPressed = Plotter.buttons.mediaForward, isAnyPressed = isPressed || Plotter.buttons.pause;
   const bool isHalted = MachineState == MachineStateCode::booting || MachineState == MachineStateCode::halt;

@@ -186,7 +186,7 @@ void AddUnwinder(PLOTTER& plotter) {
   TheGraph.AddTrace("UW speed", &axis.jogSpeed, 0, maxSpeed);
 }
 
-/// Adds the moving roll, and gives it the belt's drive to follow. Returns the roll's driver.
+/// Adds the moving roll, and gives it the belt's drive to follow, if there is one. Returns the roll's driver.
 std::shared_ptr<MovingRoll> AddMovingRoll(PLOTTER& plotter) {
   const auto roll = std::make_shared<MovingRoll>("MovingRoll", /*id=*/20712, plotter.YAxis.Get());
   plotter.Install(plotter.PressureRollDrv, roll, PLOTTER::MovingRollAxis);

@@ -84,7 +84,7 @@ constexpr Device devices[] = {
 void BindSignals(PLOTTER& plotter, FLEXI& controller) {
   SafetyWords& safety = plotter.safety;
   controller.BindAxisInput("Global EMCY", Plotter.emergencyHalt);
-  controller.BindAxisInput("Global EMCY", safety.globalEmergency);  // nothing in the program reads this copy
+  controller.BindAxisInput("Global EMCY", safety.globalEmergency);  // only a test reads this copy
   controller.BindAxisInput("Restart Enabled", safety.restartEnabled);
   controller.BindAxisInput("FlexiLine Status", safety.lineStatus);
   controller.BindAxisInput("FlexiLine Teach Required", safety.teachRequired);
@@ -129,8 +129,8 @@ void BindGuards(SafetyWords& safety, FLEXI& controller) {
     BindGuard(controller, button, *record++);
   }
 
-  // A cover's `delay` would show the cover as closed only after this time. But nothing in the program reads
-  // `delay`, so a closed cover counts as closed at once.
+  // This time has no effect: a cover's `delay` would show the cover as closed only after it, but nothing
+  // reads `delay`. So a closed cover counts as closed at once.
   constexpr int closingMs = 3000;
   auto record = safety.covers.begin();
   for (const Guard& cover : covers) {
@@ -180,8 +180,8 @@ const DriverSlot* SlotOf(const PLOTTER& plotter, int unit) {
 }
 
 /// Returns true when the axis was running as its halt began. The present `speed` alone does not tell that,
-/// because the drive reports the halt only when the motor stands. So `stopSpeed` is read as well, which is
-/// the speed at the beginning of the halt.
+/// because the motor often stands by the time the drive reports the halt. So `stopSpeed` is read as well,
+/// which is the speed at the beginning of the halt.
 bool WasRunning(const TWFaxis& axis) {
   constexpr int creepingRpm = 20;  // up to this speed the axis counts as standing
   const std::int64_t now = axis.speed, before = axis.stopSpeed;

@@ -5,14 +5,14 @@
 /// encoder counts, speeds and accelerations in the units of the axis's drive. `mode` is a TWFmoveMode, and
 /// `extra` is explained at TWFaxis::moveExtra.
 enum MachineCommand : int {
-  /// Does nothing. Whoever waits for the end of a command waits for the command's event. The event of
-  /// CMD_ERROR is set while an error is pending.
+  /// Does nothing, and the program never gives this command. Other commands have an event that tells their
+  /// end. The event of CMD_ERROR is set while an error is pending.
   CMD_ERROR = 0,
   CMD_MEDIA_FEED = 1,  ///< a FeedDirection
   CMD_X_HOME = 2,
   CMD_X_JOG = 3,       ///< on, direction (0 right, 1 left)
   CMD_X_POSITION = 4,  ///< position, mode, speed, acceleration, deceleration, extra
-  CMD_Y_HOME = 5,      ///< does nothing
+  CMD_Y_HOME = 5,      ///< does nothing, because the belt has no home position
   CMD_Y_POSITION = 6,  ///< position, mode, speed, extra
   CMD_Z_HOME = 7,      ///< force (1 = also home heads that have their reference)
   CMD_Z_JOG = 8,       ///< on, direction (0 up, 1 down)
@@ -54,7 +54,7 @@ enum WiperTarget : int {
   wiperDown = 0,
   wiperStart = 1,
   wiperEnd = 2,
-  wiperTwiceDown = 3,  ///< down, after one more turn of the wiper
+  wiperTwiceDown = 3,  ///< down, after one more turn, as at the end of a cleaning on the VX4 family
 };
 enum RollMode : int {
   rollsManual = 0,
@@ -69,7 +69,9 @@ enum StartupKind : unsigned {
   startupStop = 0,
   startupStart = 1,
   startupRestart = 2,
-  startupStopAsItStands = 3,    ///< stops the machine without switching its outputs off first
+  /// Stops the machine without switching its outputs off first. This is the stop after an error whose button
+  /// restarts the program.
+  startupStopAsItStands = 3,
   startupStopWithHeadsOff = 5,  ///< stops the machine and also switches the heads' power off
   startupPrepare = 6,           ///< registers the errors' texts; once, before the first start
 };

@@ -52,9 +52,11 @@ enum class StatusCode : int {
   waterTankLow = 41,
   wasteTankFull = 42,
   waterPump = 43,
-  cappingUnlock = 44,
-  cappingPump = 45,  ///< of each ink
+  cappingUnlock = 44,  ///< the lock of a legacy capping is released
+  cappingPump = 45,    ///< of each ink
 
+  // The rolls. The feeder is a roller between the belt and the winder of a big roll. On a machine with a
+  // front winder only one of the two winders works at a time.
   winderPosition = 53,
   winderReady = 54,
   unwinderPosition = 55,
@@ -73,8 +75,8 @@ enum class StatusCode : int {
   mediaFeeding = 67,  ///< a FeedDirection
   headsPower = 68,
   vacuum = 69,
-  widener = 70,
-  extraction = 71,
+  widener = 70,     ///< the unit that spreads the media
+  extraction = 71,  ///< the extraction roll, which a legacy motion unit drives
   dryer = 72,
   beltHeater = 73,
   irLampsOk = 75,
@@ -92,13 +94,13 @@ enum class StatusCode : int {
   movingRollReady = 90,
   movingRollHomeSwitch = 91,
   mediaPresent = 92,
-  extractionSensor = 93,
-  extractionStop = 94,
-  rollUp = 95,
-  rollDown = 96,
-  mediaHalt = 97,  ///< a cover of the media is open
+  extractionSensor = 93,  ///< an input of the extraction roll, which is only shown
+  extractionStop = 94,    ///< an input of the extraction roll, which is only shown
+  rollUp = 95,            ///< the pressure roll is up
+  rollDown = 96,          ///< the pressure roll is down
+  mediaHalt = 97,         ///< a cover of the media is open
 
-  inkVacuumByPump = 98,
+  inkVacuumByPump = 98,         ///< the ink's vacuum comes from the pump, and not from a Venturi nozzle
   inkValveB = 99,               ///< of each ink: the valve at the outlet of its heads
   positivePressureValve = 107,  ///< of each ink
   inkValveA = 115,              ///< of each ink: the valve at the inlet of its heads

@@ -10,8 +10,8 @@
 #include "platform/threads/shared.h"
 
 // What is known of the print heads. The heads stand on the carriage in columns, one for each ink channel, and
-// in rows. Each head hangs on a port of a head controller. Columns, rows, controllers and ports count from 0.
-// Any thread.
+// in rows. A head that several colours share counts in the column of each. Each head hangs on a port of a
+// head controller. Columns, rows, controllers and ports count from 0. Any thread.
 
 inline constexpr int headRowLimit = 8, headControllerLimit = 8, headPortLimit = 8;
 
@@ -125,6 +125,6 @@ extern PerHeadPosition<std::int32_t> HeadLinkTemperature, HeadSetPoint;
 extern PerHeadPosition<float> HeadTemperature;
 /// True when the last reading has found all heads, so that the temperatures are valid.
 extern plat::Shared<bool> HeadTemperaturesValid;
-/// The number of colours that browsers are told for the curves of the heads' temperatures. Where several
-/// colours share a head, this can be more than the number of colours that the machine has.
+/// The number of colours that browsers are told for the curves of the heads' temperatures. It is the number
+/// of columns times the number of colours that share a head, and so can be more than the machine's colours.
 extern plat::Shared<std::int32_t> HeadTempColumns;

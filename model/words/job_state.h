@@ -57,11 +57,13 @@ struct JobWords {
   /// True while the job holds the machine. Then carriage, heads, belt and rolls move only for the job. Only
   /// the job's thread writes this word.
   plat::Shared<bool> isAtWork;
-  plat::Shared<std::int32_t> firstAdvance;  ///< the job's first advance, in encoder counts of the belt
-  plat::Shared<bool> testDrawRunning;       ///< a test print is under way
-  plat::Shared<bool> slowFeed;              ///< the job feeds the media slowly, after its last swathe
-  plat::Shared<bool> mediaPresentAtStart;   ///< there was media on the belt when the job began
-  plat::Guarded<JobError> firstError;       ///< kept here, as it may come before the job has a record
+  /// The job's first advance, in encoder counts of the belt. The VXK family's own unwinder takes its first
+  /// speed from this length.
+  plat::Shared<std::int32_t> firstAdvance;
+  plat::Shared<bool> testDrawRunning;      ///< a test print is under way
+  plat::Shared<bool> slowFeed;             ///< the job feeds the media slowly, after its last swathe
+  plat::Shared<bool> mediaPresentAtStart;  ///< there was media on the belt when the job began
+  plat::Guarded<JobError> firstError;      ///< kept here, as it may come before the job has a record
   /// The mandate of whoever has aborted the job. With it the heads go home when a stop has ended the job's
   /// own mandate.
   plat::Guarded<std::optional<TWFmandate>> abortMandate;

@@ -16,9 +16,11 @@ enum class MachineStateCode : std::int32_t {
   ready = 3,
   emergency = 4,
   maintenance = 5,
-  firstSetup = 6,  ///< the program has crashed, so no job can move the machine until the next start
-  error = 7,       ///< the start of machine control has failed, or a bus has; only a new start helps
-  halt = 10,       ///< the halt key was pressed, and the restore key has not been pressed yet
+  /// Despite its name this state means that the program has crashed. No job can move the machine until the
+  /// next start.
+  firstSetup = 6,
+  error = 7,  ///< the start of machine control has failed, or a bus has; only a new start helps
+  halt = 10,  ///< the halt key was pressed, and the restore key has not been pressed yet
 };
 extern plat::Shared<MachineStateCode> MachineState;
 

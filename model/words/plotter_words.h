@@ -100,7 +100,7 @@ struct PlotterWords {
 
   /// The washer, which cleans the belt with water and brushes, and its blade.
   struct {
-    plat::Shared<std::uint8_t> status;                 ///< 0 = the operator has switched the washer off
+    plat::Shared<std::uint8_t> status;                 ///< the operator's switch: 0 = off, else on
     plat::Shared<std::uint8_t> waterFlow, brushSpeed;  ///< %
     /// A job cleans the blade each time it has printed so many metres. 0 = never.
     plat::Shared<std::int32_t> bladeCleaningFrequency;
