@@ -105,5 +105,6 @@ int main(int argc, char** argv) {
   if (prepares) arguments.erase(arguments.begin());
   const std::optional<int> model = model_of(arguments);
   if (!model) return tell_usage();
+  // The model's index becomes a sim::Build without special equipment.
   return prepares ? prepare(*model) : play(*model);
 }

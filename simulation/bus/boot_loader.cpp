@@ -39,8 +39,8 @@ constexpr auto patience = 3s;
 /// Sends the node into its boot loader: takes the node off the bus, and wakes the loader's thread by
 /// `entered`.
 void leave_firmware(Node& node, plat::Event& entered) {
-  // The reset makes the node boot, but a silent node does not end its boot. So the node answers nobody until
-  // start_firmware().
+  // The reset makes the node boot. Then the node is made silent, so it does not end this boot, and answers
+  // nobody until start_firmware(). The reset comes first, because a silent node would not hear it.
   node.command(NodeCommand::reset_node);
   node.go_silent(true);
   entered.set();

@@ -16,10 +16,10 @@ namespace sim {
 
 /// Plays the boot loader of a node, the program that receives new firmware for the node. CanNodes must have
 /// put the node onto the CAN bus. The loader gives the node the object 0x4800. When a master writes 40 there,
-/// the node falls silent, and the loader greets the master once a second until the master answers. The node
-/// boots again when its new firmware has arrived. When the transfer fails, the loader greets anew. It also
-/// does so when a master that has answered the greeting then says nothing for 3 s. The loader lives on a
-/// thread of its own, in real time. Any thread may call.
+/// the node confirms that and falls silent. Then the loader greets the master once a second until the master
+/// answers. The node boots again when its new firmware has arrived. When the transfer fails, the loader
+/// greets anew. It also does so when a master that has answered the greeting then says nothing for 3 s. The
+/// loader lives on a thread of its own, in real time. Any thread may call.
 ///
 /// The loader finds no version in the firmware. So a test that expects an update sets the node's new version
 /// itself:

@@ -249,9 +249,9 @@ void FunctionBlocks::compute(const Block& block, const std::uint32_t* inputs, st
   const auto half = [&halves](std::uint32_t bank, std::uint32_t number) -> std::uint32_t* {
     return number < 8 ? &halves[bank & 3][number] : nullptr;
   };
-  // An expression is a number of 32 bits. The operator's character is in its lowest 8 bits. The bank and
-  // number of target, first and second operand begin at the bits 8, 14 and 20. The bits 26 to 28 are set for
-  // those of the three that are real numbers, and not integers.
+  // An expression is a number of 32 bits. The operator's character is in its lowest 8 bits. Target,
+  // first and second operand begin at the bits 8, 14 and 20, each with its bank in 2 bits and its number
+  // in 4. The bits 26 to 28 are set for those of the three that are real numbers, and not integers.
   for (const std::uint32_t word : block.objects.at(expressions)) {
     if (word == 0) break;
     std::uint32_t* const target = half(word >> 8, word >> 10 & 15);

@@ -438,8 +438,8 @@ void GatewayProgram::take(const Record& record) {
   if (!is_output) return;
   outputs_.insert(object);
   // A result of a function block takes precedence over a value that the machine's program has written to the
-  // same place. write_outputs() returns what it has changed. That is not needed here, because `object` goes
-  // to its node anyway: in the next pass, or else when the nodes are started.
+  // same place. So the results are copied there again before `object` goes to its node: in the next pass, or
+  // else when the nodes are started.
   blocks_.write_outputs();
   if (operational_) due_.push_back({object, image_.read(object, /*output=*/true)});
 }

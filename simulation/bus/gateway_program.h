@@ -33,8 +33,8 @@ struct GatewayNode {
 /// blocks. When the machine's program falls silent, the nodes stop what they do.
 ///
 /// This class knows no sockets: Gateway hands over what arrives, and sends what run() returns. The messages
-/// are those that gateway_wire.h describes byte by byte, for the other side of the connection. One thread may
-/// call execute() and take_heartbeat() while others call take() and run().
+/// are those that frameworklib/automation/gateway/gateway_wire.h describes byte by byte, for the other side
+/// of the connection. One thread may call execute() and take_heartbeat() while others call take() and run().
 class GatewayProgram {
  public:
   static constexpr std::size_t block_size = 64;  ///< bytes of a command, and of its reply

@@ -164,8 +164,8 @@ class Node {
   /// the node boots or is stopped.
   [[nodiscard]] bool is_silent() const;
   /// Changes the node's state as a command of the master demands. With `reset_node` the device itself also
-  /// restarts. A silent node does not hear the command. A node that still boots obeys at once: `start`,
-  /// `stop` and `enter_pre_operational` end its boot, and on_boot_up() is not called.
+  /// restarts. A silent node does not hear the command. Unlike a real node, this one also obeys while it
+  /// boots: `start`, `stop` and `enter_pre_operational` end its boot, and on_boot_up() is not called.
   void command(NodeCommand command);
 
   /// What a master gets when it reads an object: the value, or the reason why the node refuses it.

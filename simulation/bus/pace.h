@@ -20,13 +20,12 @@ struct Pace {
   int settle = 0;     ///< time that a motor swings around its target before it rests
   int boot = 0;       ///< time from a device's reset until it answers its master again
   int scan = 0;       ///< time between two scans of a PLC, which answers one request in each
-  /// The time from the start of a positioning until the drive shows that it has taken the new target. This is
-  /// 0 at each pace that pace_of() returns.
+  /// The time from the start of a positioning until the drive shows that it has taken the new target. A test
+  /// sets this time to play a drive whose motor turns long before that. pace_of() leaves this time at 0.
   ///
   /// In the first `look` ms of a positioning, a drive that had reached its previous target still shows
-  /// "target reached". With a `take` of 0 the drive also shows already that it has taken the new target. A
-  /// master must not believe then that the new positioning is over. With a `take` above `look`, the old
-  /// "target reached" ends before the drive shows that it has taken the new target.
+  /// "target reached". With a `take` of 0 it also shows already that it has taken the new target. A
+  /// master must not take this for the end of the new positioning.
   int take = 0;
 };
 /// Returns the pace of devices that look at their master's orders every `look` ms. With 0 the devices do

@@ -54,7 +54,7 @@ class Wiring;
 /// - x, z and belt in mm, each with .speed in mm/s
 /// - for each ink N main_tank.N* (0: empty), meniscus.N in mbar, and tank.N* in %, which is the ink's tank
 ///   on the carriage. Tanks 9 to 16 are on the second carriage of the model Corvina.
-/// - wiper.down, vacuum_plate, key.feed* and key.pause*
+/// - wiper.down, vacuum_plate (1: it holds the media), key.feed* and key.pause*
 ///
 /// Some models also have:
 /// - rear_cover*, fold*, water_low*, waste_full* and more keys*

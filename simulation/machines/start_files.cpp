@@ -65,8 +65,9 @@ constexpr ModelLine model_lines[] = {
     {all, "InkSet.Color{0}.ColorIndex={0}"},
     {all, "InkSet.Color{0}.InkWaveform=Simulated A.wf"},
 
-    // A roll's direction tells which way round the roll was put in. Without these parameters the program
-    // would first have to learn the directions.
+    // A roll's direction tells which way round the roll was put in. It is 1 when the roll pays media out as
+    // its motor turns forwards. Only for the winder of a VX3 it is 1 when the roll takes media up that way.
+    // Without these parameters the program would first have to learn the directions.
     {vx3 | vx4, "NVram.UnwinderRollDirection=1"},
     {vx3, "NVram.WinderRollDirection=-1"},
     {vx3, "Options.EnableDryer=2"},  // a dryer that holds a temperature

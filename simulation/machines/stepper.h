@@ -62,8 +62,8 @@ class Stepper {
  private:
   /// Moves the clock by one step, and waits for whatever has to follow.
   void step();
-  /// Waits until all other threads sleep. Threads of a lower priority than the caller's do not count. Gives
-  /// up after 80 ms of real time.
+  /// Waits until all other threads sleep. Threads of a lower priority than the caller's do not count, because
+  /// nothing relies on them being in time. Gives up after 80 ms of real time.
   void let_threads_catch_up();
   /// Decides whether the test's thread steps whenever it would sleep, or really sleeps. Does nothing unless
   /// step_on_wait() has been called.

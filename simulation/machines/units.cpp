@@ -97,9 +97,10 @@ MotorBoard& add_carriage_board(Wiring& wiring, Line line, bool is_second) {
 void add_carriage_with_z(Wiring& wiring, Line line) {
   Plant& plant = wiring.plant;
   MotorBoard& board = add_carriage_board(wiring, line);
+  // `counts_per_second` is the speed that the program orders as 1000.
   board.set_way({.from = plant.z.from * z_counts_per_mm,
                  .to = plant.z.to * z_counts_per_mm,
-                 .counts_per_second = 4 * z_counts_per_mm});  // when the board is told the speed 1000
+                 .counts_per_second = 4 * z_counts_per_mm});
   board.put_at(plant.z.place * z_counts_per_mm);
   wiring.to_plant(plant.z.place, [&board] { return board.place() / z_counts_per_mm; });
   wiring.to_plant(plant.z.speed, [&board] { return board.speed() / z_counts_per_mm; });
@@ -150,11 +151,12 @@ void add_wiper_board(Wiring& wiring, Line line) {
   constexpr double counts_per_turn = 40'000;
   Plant& plant = wiring.plant;
   auto& board = wiring.add<MotorBoard>({line, 8, "wiper"}, MotorBoard::Kind::iob196);
-  // The home switch is on while the wiper is down, once in each turn.
+  // The home switch is on while the wiper is down, once in each turn. `counts_per_second` is the speed that
+  // the program orders as 1000.
   board.set_way({.home_from = Wiper::down_from * counts_per_turn,
                  .home_to = Wiper::down_to * counts_per_turn,
                  .turn = counts_per_turn,
-                 .counts_per_second = 10'000});  // when the board is told the speed 1000
+                 .counts_per_second = 10'000});
   board.put_at(0);
   wiring.to_plant(plant.add_wiper().turns, [&board] { return board.place() / counts_per_turn; });
   wiring.inputs(board, {{1, plant.add_switch("water_low")}, {2, plant.add_switch("waste_full")}});

@@ -58,7 +58,7 @@ struct Tank {
   [[nodiscard]] bool drains(const Ink& ink) const;
 
   bool pump_on = false;
-  bool outlet_open = false;  ///< valve A, towards the heads
+  bool outlet_open = false;  ///< the valve towards the heads, which the program calls valve A
 
   double level = 60;  ///< %
   // The two level sensors.

@@ -12,7 +12,7 @@ namespace {
 constexpr double torque_off_seconds = 1;
 
 // These lengths are in mm.
-/// Below this height the heads scrape over the belt. The belt is at -5, and heads at that height still pass.
+/// Below this height the heads scrape over the belt. The belt is at -5, and 0.5 mm of play is allowed.
 constexpr double lowest_free_z = -5.5;
 // How far beside their place on the capping the heads still count as capped.
 constexpr double capping_x_play = 1.2;

@@ -66,9 +66,9 @@ class Plant {
   Cylinder& add_capping();
   Cylinder& add_cylinder(const std::string& name, double stroke_seconds = 1);
   Heater& add_heater(const std::string& name);
-  /// Adds a loop, which is the part of the web between the belt and a roll. A loop that feeds another loop
-  /// has to be added before that other loop, because advance() moves the loops in the order in which they
-  /// were added. So the fed loop gets the web that the feeding loop has just passed on.
+  /// Adds a loop, which is the part of the web between the belt and a roll, or between two rolls. A loop that
+  /// another one names in `fed_by` has to be added before that other loop. advance() moves the loops in the
+  /// order in which they were added, so the other loop gets what the roller between them has just passed on.
   Loop& add_loop(const std::string& name, Loop::Side side);
   Roll& add_roll(const std::string& name, Loop& loop, double diameter);
   /// Adds something that no device changes, such as a key, a further cover or a sensor. Users of the
@@ -133,7 +133,7 @@ class Plant {
   std::deque<Heater> heaters_;
   std::deque<Loop> loops_;
   std::deque<bool> flags_;     ///< the switches and loads
-  std::deque<double> speeds_;  ///< what add_speed() has added
+  std::deque<double> speeds_;  ///< the speeds from which nothing follows
 
   std::vector<Named<Axis>> named_axes_;
   std::vector<Named<Loop>> named_loops_;

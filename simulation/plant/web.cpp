@@ -42,10 +42,9 @@ void Loop::advance(double travel, double speed) {
   }
   passed = forwards * paid;  // how many mm of web the rolls have moved forwards
 
-  // `taken` is how many mm of web have left the loop at the end away from its own rolls. Before the belt, a
-  // belt that runs forwards takes web out of the loop. Behind the belt, web comes into the loop at this end,
-  // so `taken` is negative. This web comes directly from the belt, or over the roller of the loop `fed_by`.
-  // What that roller has moved forwards (`fed_by->passed`) has left its own loop and comes into this one.
+  // A loop has its own rolls at one end. At its other end is the belt, or the roller of the loop `fed_by`.
+  // `taken` is how many mm of web have left the loop at this other end. Before the belt, web that moves
+  // forwards leaves the loop there. Behind the belt it comes in there, so `taken` is negative.
   const double taken = forwards * (fed_by ? fed_by->passed : travel);
   // The dancer hangs in a bend of the web, so it moves by half of what the loop gains or loses. For example,
   // the belt moves 10 mm of web forwards, and a winder behind it takes these 10 mm up. Then `paid` and

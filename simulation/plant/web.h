@@ -20,8 +20,8 @@ struct Roll {
   double pulled_rpm = 0;    ///< how fast the moving web would turn the roll if the motor let the roll run
 };
 
-/// The part of the web between the belt and a roll, with the dancer that hangs in it. When this part of the
-/// web gets longer, the dancer sinks.
+/// The part of the web between the belt and a roll, or between two rolls, with the dancer that hangs in it.
+/// When this part of the web gets longer, the dancer sinks.
 struct Loop {
   enum class Side { before_belt, behind_belt };
   static constexpr double deepest = 500;      ///< mm: the dancer's lowest place
@@ -35,7 +35,8 @@ struct Loop {
   void set_media(bool present);
 
   Side side = Side::before_belt;
-  /// The loop whose roller hands its web to this loop. Null when this loop lies beside the belt.
+  /// The loop between the belt and this one. For example, the feeder's loop lies between the belt and the
+  /// winder's loop, and the feeder passes the web on. Null when this loop itself lies at the belt.
   const Loop* fed_by = nullptr;
   /// Usually one roll. When there are several, `Roll::threaded` tells which has the web.
   std::deque<Roll> rolls{};
