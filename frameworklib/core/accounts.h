@@ -10,7 +10,8 @@
 
 #include "platform/threads/shared.h"
 
-/// Access levels, from the lowest to the highest. A higher level allows an operator more.
+/// Access levels, from the lowest to the highest. A higher level allows an operator more. The two highest are
+/// meant for the maker's accounts.
 inline constexpr int levelNone = 0;
 inline constexpr int levelUser = 1;
 inline constexpr int levelPowerUser = 2;
@@ -61,7 +62,8 @@ class TWFaccounts {
 
   /// Returns the text in a form that hides it from a glance. Each byte is changed in a way that depends on
   /// its place. With `letters` the result has only letters from 'a' to 'z'. These can't be turned back into
-  /// the text, because several bytes share each letter. This function does not protect passwords.
+  /// the text, because several bytes share each letter. This function does not protect passwords. Nothing in
+  /// the program calls it.
   [[nodiscard]] static std::string ScrambleToLetters(std::string_view text, bool letters);
 
   /// Adds an account to the list `users` or `admins` and returns 0. Returns errorNameTaken when one of the

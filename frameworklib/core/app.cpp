@@ -108,6 +108,8 @@ int TWFapp::Live(const std::vector<std::string>& arguments) {
   if (!WriteFilter_Init()) TWFlogger::Printf(0, "framework initialization failed!");
 
   dataFolder = commandLine.values["framework_path"];
+  // The default leads to a source tree "src" beside the working folder. The panel computer does not need it,
+  // because the framework's files lie in its working folder itself.
   if (dataFolder.empty()) dataFolder = "..\\src\\frameworklib\\data";
   SetVersion("TW Framework", "2.3.14");
   plat::switch_screen_saver_off();

@@ -72,8 +72,8 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
   /// the report for download. The result is empty when there is no report.
   [[nodiscard]] virtual std::string GetEngineReport() { return {}; }
 
-  /// Creates the parameters of the framework and of the application, then starts the boot thread. To be
-  /// called once.
+  /// Creates the parameters of the framework and of the application, then starts the boot thread. The
+  /// program's panel calls this once, when it opens.
   void InitParameters();
 
   /// Returns the number of the switch "-VAVE=0", "-VAVE=1" or "-VAVE=2", or 0 without such a switch. The

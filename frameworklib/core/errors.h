@@ -82,9 +82,10 @@ class TWFerrors {
   [[nodiscard]] std::unique_ptr<TWFerrorEvent> BuildErrorEvent(const TWFerrorDef& request,
                                                                bool describe) const;
 
-  /// Raises an error. `text` is the custom text, which is added to the registered message. Returns true when
-  /// the event was posted to the panel, and false when SetError has kept it back. The three functions below
-  /// are for errors with fewer sub-codes.
+  /// Raises an error that belongs to no unit. For the errors of a driver, TWFdrv has functions of its own.
+  /// `text` is the custom text, which is added to the registered message. Returns true when the event was
+  /// posted to the panel, and false when SetError has kept it back. The three functions below are for errors
+  /// with fewer sub-codes.
   bool RaiseError(int code, int sub1, int sub2, int sub3, std::string_view text);
   bool RaiseErrorArg(int code, int sub1, std::string_view text) { return RaiseError(code, sub1, 0, 0, text); }
   bool RaiseErrorArgs(int code, int sub1, int sub2, std::string_view text) {

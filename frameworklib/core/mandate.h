@@ -85,7 +85,7 @@ enum class TWFletGo {
   /// half-way.
   arrives,
   /// The step stops, because it is the movement of belt or carriage itself. Its mandate then counts as
-  /// withdrawn.
+  /// withdrawn (see IsWithdrawn). The thread that waits for the step notices that, and gives the step up.
   stops
 };
 

@@ -13,7 +13,7 @@
 #include "platform/threads/mutex.h"
 #include "platform/threads/shared.h"
 
-/// The base of a listener that makes a copy of itself for each connection.
+/// The base of a listener that makes a copy of itself for each connection. Only TWFsocket derives from it.
 template <class Copy>
 class TWFclonable {
  public:
@@ -130,7 +130,7 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   void SetReadBuffer(int size);
   /// Gives Write a buffer of `size` bytes. What is written is then gathered there. It is sent when the next
   /// bytes no longer fit, by Flush, or by Close. A size above 0 stays until Reset: further calls do not
-  /// change it.
+  /// change it. Nothing in the program calls this function, so Write sends everything at once.
   void SetWriteBuffers(int size);
 
   /// Returns the log channel of this socket, or 0 when it has none. Without a channel most of its messages

@@ -27,11 +27,12 @@ struct TWFupward {
   /// Returns the list of the peer programs that follow a widget of the main panel, and so are told when the
   /// widget is pressed. `widget` is the widget's id. Returns null when there is no such widget.
   plat::Shared<TWFsubscriberList* (*)(int widget)> widgetSubscribers = nullptr;
-  /// Returns the operator's page of that name, or null.
+  /// Returns the operator's page of that name, or null. TWFparm::SetPage finds a parameter's help page by
+  /// this function.
   plat::Shared<TWFpage* (*)(std::string_view name)> findPage = nullptr;
   /// Registers the texts of the errors that drives and axes can have.
   plat::Shared<void (*)()> registerDriverErrors = nullptr;
-  // The panel's place on the desktop and its size, in pixels.
+  // The panel's place on the desktop and its size, in pixels. The crash screen covers this area.
   plat::Shared<int> screenLeft = 0;
   plat::Shared<int> screenTop = 0;
   plat::Shared<int> screenWidth = 800;

@@ -22,7 +22,7 @@ class TWFtextFile {
 };
 
 /// Draws pseudo-random numbers. All objects share one sequence, and any thread may draw. The numbers are not
-/// fit for secrets.
+/// fit for secrets. Nothing in the program uses this class.
 class TWFrandom {
  public:
   /// Goes on with the shared sequence where it stands.

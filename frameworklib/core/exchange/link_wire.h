@@ -47,7 +47,7 @@ static_assert(sizeof(TWFlinkHeader) == 24 && std::endian::native == std::endian:
 /// The length of the text in a `parmText` message, in bytes. A shorter text is filled up with zeros.
 inline constexpr std::uint16_t parmTextSize = 100;
 
-/// The codes that tell a subscriber why its request is refused.
+/// The codes that tell a subscriber why its request is refused. Nothing in the program raises them as errors.
 inline constexpr int errorObjectNotFound = 901;
 inline constexpr int errorObjectTypeMismatch = 902;
 inline constexpr int errorObjectBadAccess = 903;

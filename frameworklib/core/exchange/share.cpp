@@ -142,7 +142,8 @@ void TWFshare::StartClient(std::string_view linkName, int n, bool local, int tim
   peerNode_ = n;
   local_ = local;
   timeoutSeconds_ = timeoutSeconds;
-  // The mirror of a peer's variable is named after the link, such as "Dryer|Power".
+  // The mirror of a peer's variable is named after the link, such as "Dryer|Power". The name matters only if
+  // this program offers the mirror to others in its turn.
   for (const TWFlinkRequest& request : requests_) {
     if (auto* const* variable = std::get_if<TWFshvar*>(&request.target)) {
       (*variable)->name = fmt::format("{}|{}", linkName_, request.name);

@@ -42,10 +42,10 @@ class TWFshare final : public TWFsocket {
   // the peer's object, and must outlive the client. An object whose name is too long for a request (see
   // TWFlinkName) is not asked for, and the log tells so.
   //
-  // For a variable, `writable` asks for the right to change it: the peer refuses the request if other
-  // programs may not change the variable. For a parameter `writable`, and for a widget `flag`, asks for the
-  // same right, but a peer that runs this same program ignores that. Even without `writable`, changes of the
-  // mirror go to the peer if the peer lets others change its object.
+  // `writable`, or `flag` for a widget, asks for the right to change the peer's object. But a peer that runs
+  // this same program looks at that only for a variable: it refuses the whole request if others may not
+  // change the variable. Even without `writable`, changes of the mirror go to the peer if the peer lets
+  // others change its object.
   void SubscribeVariable(std::string_view name, TWFshvar& variable, bool writable);
   void SubscribeParm(std::string_view name, TWFparm& parameter, bool writable);
   void SubscribeWidget(std::string_view name, int widget, bool flag);

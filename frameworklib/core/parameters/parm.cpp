@@ -113,10 +113,9 @@ void TWFparm::InitChoices(std::string_view name, TWFchoices choices, int id) {
 
 void TWFparm::Renew(std::string_view name, TWFbound bound, int id) {
   TWFparmRegistry& registry = TWFparmRegistry::Instance();
-  // CheckNew throws when the id is out of range. After the first Load it also throws for every name that is
-  // not empty. A parameter that is in the registry with a name is checked by this old name, because its new
-  // name may be empty. After the first Load such a parameter must stay in the registry: taking it out would
-  // also destroy the store, which saves all parameters. Any other parameter is checked by its new name.
+  // After the first Load, a parameter that is in the registry with a name must stay there: taking it out
+  // would destroy the store, which saves all parameters. So CheckNew gets the old name of such a parameter,
+  // and throws. The new name may be empty, and CheckNew would accept that.
   registry.CheckNew(registered_ && !name_.empty() ? name_ : name, id);
   if (std::exchange(registered_, false)) registry.Remove(*this);
   name_ = name;

@@ -325,7 +325,7 @@ class TWFparm {
     TWFparmFormat format;
     std::string excluded;  ///< the characters that a plain text must not contain
     TWFchoices choices;
-    TWFpage* page = nullptr;  ///< the page beside the keyboard
+    TWFpage* page = nullptr;  ///< the page that helps to edit the parameter (see SetPage)
     // What PollChange found at its last call.
     std::optional<std::string> polledText;
     TWFchoices polledChoices;

@@ -57,8 +57,8 @@ std::vector<std::string> TWFparm::JsonItems(bool ownDecimals) const {
   } else if (details.choices) {
     const std::string* const chosen = ChoiceAt(details.choices, value);
     const std::string* const chosenDefault = ChoiceAt(details.choices, default_);
-    // A value that is the index of no choice is given as an empty text. A default that is the index
-    // of no choice is given as a number.
+    // No parameter of the program has both choices and an offset, so `value` is the index of the choice. A
+    // value that is the index of no choice is given as an empty text, and such a default as a number.
     add("value", ' ' + Quoted(chosen ? *chosen : ""));
     add("type", " \"enum\"");
     add("default", ' ' + (chosenDefault ? Quoted(*chosenDefault) : Whole(default_)));
