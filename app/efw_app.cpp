@@ -97,8 +97,8 @@ int ExitCode(int panelResult) {
 
 /// Returns how CTRL_Startup has to stop the machine when the panel has ended with this RunResult. A stop
 /// first switches off what the operator may have left on, such as the vacuum and the dryer. This step is left
-/// out after `restartWanted`. The operator has then answered the error that a legacy unit did not acknowledge
-/// a message in time. After `installWanted` the power of the heads is switched off too.
+/// out after `restartWanted`, which comes from the button of errors such as a lost field bus. Without the bus
+/// nothing can be switched off any more. After `installWanted` the power of the heads is switched off too.
 StartupKind StopKind(int panelResult) {
   switch (panelResult) {
     case TWFpanel::restartWanted:
@@ -252,8 +252,8 @@ void EfwApp::ShutDown(int panelResult) {
     SaveJobRecord();
     SaveCounters();
     SaveWaitingFiles();
-    // Until the web server stops, browsers can still read which inks are loaded. This call brings that list
-    // up to date, but saves nothing.
+    // Until the web server stops, browsers can still read which inks are loaded. That list can be out of
+    // date, for example after a change of the number of colours. This call makes it anew, but saves nothing.
     LoadInks(/*savesUsage=*/false);
   }
   HEAD_Shutdown();
@@ -361,7 +361,8 @@ void EfwApp::ReloadDataFiles(const std::vector<std::string>& restored) {
   if (std::ranges::any_of(restored, isUsersFile)) LoadAccounts(/*adminsPath=*/nullptr, usersFile);
   // If the parameters are not loaded yet, the boot thread will load them from the restored files.
   if (!TWFparm::IsLoaded()) return;
+  // These functions take the lock of the data files again, which is allowed on the thread that holds it.
   LoadParameters();
   LoadMachineData();
-  ThePlotter->LoadDebugFlags();
+  ThePlotter->LoadDebugFlags();  // the file "debug.dat", which says how much each driver logs
 }

@@ -53,8 +53,9 @@ class EfwApp final : public TWFapp {
   /// backup gets the first of them.
   void GetBackupName(std::string& name, std::string& extensions) const override;
   /// Restores the selected files of a backup, or all for an empty selection, and then builds the panel's page
-  /// anew. The web page restores a selection of files, and this is refused while a job runs. The pages of the
-  /// panel restore all files, and this is never refused because of a job.
+  /// anew. The caller then has the program start again, which ends a running job. The web page restores a
+  /// selection of files, and this is refused while a job runs. The pages of the panel restore all files, also
+  /// during a job.
   TWFrestoreResult RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
                                  std::string& message) override;
 

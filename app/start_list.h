@@ -20,8 +20,9 @@ struct StartList {
 
 // The constructor of StartList calls these functions. Some tests call them alone.
 
-/// Makes the operator's pages, in the order in which they are offered commands. The pages must outlive the
-/// panel.
+/// Makes the operator's pages. Some commands are offered to all pages, in the order in which the pages are
+/// made here, until one of them answers. So the order matters for pages that answer the same command. The
+/// pages must outlive the panel.
 [[nodiscard]] std::vector<std::unique_ptr<TWFpage>> CreatePages();
 /// Makes the monitors of the automation. Their windows open only when a service engineer asks for them.
 void CreateMonitors();

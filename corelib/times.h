@@ -37,7 +37,7 @@ using boost::posix_time::ptime;
 [[nodiscard]] std::int64_t ptime_to_time_t(const ptime& time);
 
 /// Returns the time as text: "20240229080706" for 2024-02-29 08:07:06. Milliseconds other than 0 follow
-/// behind a point as a plain number, so 42 milliseconds give "20240229080706.42" and not ".042".
+/// behind a point. They are a count and no decimal fraction, so 42 milliseconds give "20240229080706.42", and
 /// parse_timestamp() reads them in the same way. Returns an empty text for not-a-date-time.
 [[nodiscard]] std::string format_timestamp(const ptime& time);
 /// Returns the time that stands in a text written by format_timestamp(). A field that is not a number counts

@@ -36,11 +36,12 @@ std::optional<Number> read_number(Buffer& buffer) {
 
 }  // namespace
 
-// `use` is the step that stores the bytes in this buffer.
+// Lets `use` store the bytes in this buffer, even when they lie in the buffer itself.
 template <class Use>
 bool Buffer::withSafeSource(const void* source, std::uint32_t count, Use use) {
   if (!lies_in(source, data(), capacity())) return use(static_cast<const std::uint8_t*>(source));
-  // The bytes lie in this buffer's own storage, which `use` may move or overwrite.
+  // The bytes lie in this buffer's own storage, which `use` may move or overwrite. So `use` gets a copy. With
+  // the granularity 1 the copy takes no more storage than its bytes need.
   Buffer copy(/*granularity=*/1);
   if (copy.append(source, count) == count) return use(copy.data());
   // There is no memory for the copy. Each operation that fails for this reason leaves the buffer empty.

@@ -11,10 +11,9 @@ using system::platform;
 
 namespace {
 
-/// Reads or writes `count` bytes, and returns how many bytes were read or written. The platform object is
-/// given 1 MiB at most in one call, so a larger number of bytes goes in pieces. `move` reads or writes one
-/// piece: it gets the address and the size of the piece, and returns how many of its bytes were done. When
-/// these are fewer than the piece has, no further piece follows.
+/// Reads or writes `count` bytes in pieces of up to 1 MiB, and returns how many bytes were read or written.
+/// `move` reads or writes one piece: it gets the address and the size of the piece, and returns how many of
+/// its bytes were done. When these are fewer than the piece has, no further piece follows.
 template <class Byte, class Move>
 std::uint32_t in_pieces(Byte* bytes, std::uint32_t count, Move move) {
   constexpr std::uint32_t largest_piece = 0x100000;

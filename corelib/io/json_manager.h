@@ -51,8 +51,9 @@ class JsonManager {
   /// Writes the document to its file. The file is replaced as a whole or, after a failure, not at all. Every
   /// value is written in quotation marks, even a number, because the document keeps all values as text.
   [[nodiscard]] JsonResult<bool> save() const;
-  /// Returns the document as JSON text. The values true, false and null, and numbers without sign and
-  /// exponent, have no quotation marks here. In the file that save() writes, all values have them.
+  /// Returns the document as JSON text. The document keeps all values as text, so this function recognises
+  /// true, false, null and numbers by their text, and writes them without quotation marks. A number with a
+  /// sign or an exponent is not recognised. In the file that save() writes, all values have quotation marks.
   [[nodiscard]] JsonResult<std::string> to_string() const;
 
  private:

@@ -95,7 +95,8 @@ void IOB112::Describe(int position) {
       return show(io::Sent(position), digitalChannels, 1, "D.OUT");
     case mixed:
       // A mixed module has two analog inputs and two analog outputs. In its images the digital channels begin
-      // at bit 0, and the analog ones at bit 32. The monitors show only the title of such a module.
+      // at bit 0, and the analog ones at bit 32. No machine has such a module yet, and the monitors show only
+      // its title.
       for (const ChannelKind kind : {digitalIn, digitalOut}) offer(kind, digitalChannels);
       for (const ChannelKind kind : {analogIn, analogOut}) offer(kind, 2, ACC_FIELD::Word(2).offset);
       return;
@@ -193,7 +194,8 @@ void IOB112::WriteSettings(int position) {
   const Module& module = modules_[position - 1];
   // The settings of each kind of module. An object's index grows with the module's position, and the table
   // has the index for position 0. An analog module has four analog inputs, and takes each threshold as one
-  // byte. A mixed module has two analog inputs, and takes each threshold as two bytes.
+  // byte. A mixed module has two analog inputs, and takes each threshold as two bytes. The driver knows no
+  // object for `digitalInhibitTime`, so the board never gets this setting.
   const struct {
     Kind kind;
     DeviceObject object;

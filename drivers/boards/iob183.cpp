@@ -161,8 +161,8 @@ ACC_FIELD IOB183::ReadyInput() const {
 
 int IOB183::SetUp() {
   hasOldReadyInput_ = HasOldFirmware();
-  // This lets a board on the computer's own CAN bus exchange process data. The board still takes settings
-  // after that.
+  // This lets a board on the computer's own CAN bus exchange process data. A CANopen node takes settings
+  // before and after its start, so the start need not come last.
   device->StartNode();
   // The defaults are written before the dictionary (LoadConfiguration), so the dictionary can replace them.
   device->SendSdoList(defaults);
@@ -248,7 +248,8 @@ void IOB183::InitHome() {
   Write(object::homeSpeed2, axis.homeValue1);
   WriteRamps(axis.homeAcc, axis.homeDec);
   commands_.Set(command::run, true);
-  // An axis that is not on its home switch next jogs towards the switch, in reverse and at this speed.
+  // The board already gets speed and direction of the jog towards the home switch. If the axis is not on the
+  // switch, RunOwnState orders this jog after a pause, and gives both again.
   SetSpeed(axis.homeValue2, /*reverse=*/true);
   Log(logProgress, "Home");
   state_.Go(State::homeSetParms);

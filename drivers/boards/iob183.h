@@ -20,8 +20,8 @@ class IOB183 : public IobMotorBoard {
   IOB183(std::string_view name, int id, std::string_view address);
 
   bool SetConfig(std::string_view name, TWFvalues values) override;
-  /// The questions "D.IN PDO Address", "D.OUT PDO Address" and "ENV Status Address" are answered, in spite of
-  /// their names, with what `Inputs`, `Outputs` and `Environment` hold at present. Each answer is one number.
+  /// The questions "D.IN PDO Address", "D.OUT PDO Address" and "ENV Status Address" ask for the present
+  /// content of the images that `Inputs`, `Outputs` and `Environment` return. Each answer is one number.
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
   /// Besides the inputs that TWFdrv binds by name, this binds "Aux In", "Limit H" and "Limit L".
   void BindAxisInput(int axis, std::string_view name, TWFflag& variable) override;

@@ -98,8 +98,8 @@ bool IOB196::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answ
 
 int IOB196::SetUp() {
   const TWFaxis& axis = axes[0];
-  // This lets a board on the computer's own CAN bus exchange process data. The board still takes settings
-  // after that.
+  // This lets a board on the computer's own CAN bus exchange process data. A CANopen node takes settings
+  // before and after its start, so the start need not come last.
   device->StartNode();
   // The defaults are written before the dictionary (LoadConfiguration), so the dictionary can replace them.
   device->SendSdoList(defaults);
@@ -157,7 +157,8 @@ void IOB196::RunOwnState() {
       if (state_.HasLasted(settleTime)) state_.Go(State::homeWaitPower);
       return;
     case State::homeWaitPower:
-      // In spite of its name this state does not wait for the motor's power. It orders the board's homing.
+      // InitHome has switched the motor on, and `settleTime` has passed since then. So no wait for the power
+      // is left here, and the board's homing is ordered.
       return ExecuteHome();
     case State::moveResetEncoder:
       return WaitForEncoderReset();
@@ -180,8 +181,8 @@ void IOB196::InitHome() {
 std::int64_t IOB196::TargetFor(const Request& move) {
   // A rotating axis makes all its moves in one direction. So a target that lies behind the axis is moved on
   // by one revolution. `revolution` is below 0 for an axis that turns in reverse, and 0 for one that does not
-  // rotate. The target of a relative move is a distance and does not fit this comparison, but the program
-  // moves the wiper only to absolute positions.
+  // rotate. The target of a relative move is a distance and does not fit this comparison. But the only axis
+  // with this board is the wiper, and the program moves the wiper only to absolute positions.
   const std::int32_t revolution = revolution_, encoder = axes[0].position;
   const bool isBehind =
       (revolution > 0 && move.target < encoder) || (revolution < 0 && move.target > encoder);
@@ -198,9 +199,11 @@ void IOB196::EndMove() {
   // An axis that does not rotate keeps its encoder's value. So does one whose move has failed, because it is
   // not at its target.
   if (revolution == 0 || failure_ != 0) return End();
-  // The encoder is set to the place that the axis now has within one revolution. After an absolute move the
-  // target tells this place. The target of a relative move is only a distance, so the position tells it then.
-  // An axis that turns in reverse has positions below 0, and the remainder keeps this sign.
+  // The encoder is set to the place that the axis now has within one revolution. After an absolute move that
+  // is the target's place, even if the axis has stopped just past the target. Otherwise a second move to the
+  // same target would make a whole revolution (TargetFor). The target of a relative move is only a distance,
+  // so the position tells the place then. An axis that turns in reverse has positions below 0, and the
+  // remainder keeps this sign.
   const bool isAbsolute = request_.mode == moveAbsolute;
   OrderEncoder((isAbsolute ? commands_.Get(command::target) : axes[0].position.load()) % revolution);
   state_.Go(State::moveResetEncoder);

@@ -53,7 +53,7 @@ class IOB196 : public IobMotorBoard {
   /// cycle after EndMove has ordered this value.
   void WaitForEncoderReset();
   /// Sets the board's encoder to `value`, for the setting "Encoder", and waits until the board has taken the
-  /// value. Returns false when that has failed or taken too long. Nothing in the program uses this setting.
+  /// value. Returns false when that has failed or taken too long.
   bool SetEncoder(std::int32_t value);
   /// Tells the board to set its encoder to this value.
   void OrderEncoder(std::int64_t value);

@@ -305,7 +305,7 @@ void IOB231::WatchErrors() {
 }
 
 void IOB231::ResetAlarmOnceCool() {
-  // The probe has to be this much below the alarm's temperature, in the board's unit.
+  // The probe has to be this much below the alarm's temperature, in 0.1 °C.
   constexpr int margin = 50;
   // The order to reset the alarm is taken back when the board shows no error or no alarm any more, or when
   // its PID controller runs again.

@@ -60,7 +60,7 @@ class IOB231 : public IobBoard {
   ACC_IMAGE inputs_, temperatures_, status_, terms_, outputs_, control_;
   ObjectSettings settings_;
   int inputInhibitMs_ = 100;           ///< the shortest time between two messages with digital inputs
-  std::int64_t alarmTemperature_ = 0;  ///< the limit of the auxiliary probe, in the board's unit
+  std::int64_t alarmTemperature_ = 0;  ///< the limit of the auxiliary probe, in 0.1 °C
   plat::Shared<int> errors_ = 0;       ///< the errors that the board reported last, a bit for each
   IntervalTimer logTimer_;
 };

@@ -83,7 +83,8 @@ IOB238::IOB238(std::string_view name, int id, std::string_view address) : IobBoa
 // Commands and bindings
 
 bool IOB238::SetConfig(std::string_view name, TWFvalues values) {
-  // "AddInput:" needs a variable, and a setting has only values. So this name works only with BindAxisOutput.
+  // "AddInput:" needs a variable, and a setting has only values. So the setting is refused: this name works
+  // only with BindAxisOutput.
   if (After(addInputPrefix, name)) {
     Log(logAlways, "%s: %s needs a variable: bind it", Name().c_str(), std::string(name).c_str());
     return false;
@@ -99,7 +100,8 @@ bool IOB238::SetConfig(std::string_view name, TWFvalues values) {
     const bool isOfButton = key.takesButton && !numbers->second;
     const auto first = ContactOf(isOfButton ? NumberPair{numbers->first, 1} : numbers);
     if (!first) {
-      // A setting for a contact that does not exist is ignored, like an unknown setting (IgnoreKey).
+      // A contact that does not exist makes the setting an unknown one. Unknown settings are ignored, and do
+      // not count as refused (IgnoreKey).
       Log(logAlways, "%s: no place to set %s", Name().c_str(), std::string(name).c_str());
       return true;
     }
@@ -127,6 +129,7 @@ void IOB238::BindAxisOutput(int /*axis*/, std::string_view name, TWFflag& variab
   if (led && IsButton(led->first)) {
     leds_[*led->first - 1] = &variable;
   } else if (contact && extraInputs_.size() < mostExtraInputs) {
+    // No machine adds nearly as many variables as this limit allows.
     extraInputs_.push_back({&variable, *contact});
   } else {
     IgnoreBinding(name);

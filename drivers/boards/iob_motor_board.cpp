@@ -110,7 +110,9 @@ void IobMotorBoard::ReadAxis(ACC_FIELD ready) {
   axis.refDone = status_.IsSet(status::refDone);
   axis.emergency = status_.IsSet(status::hasNoPower);  // `emergency` means that the motor has no power
   axis.ready = inputs_.IsSet(ready);
-  axis.haltInput = !inputs_.IsSet(ready);  // a motor that is not ready counts as halted
+  // A motor that is not ready counts as halted. On the VX3 and VX4 families the carriage's board tells in
+  // this way that a cover is open (`Plotter.carriageHalt`).
+  axis.haltInput = !inputs_.IsSet(ready);
   axis.homeInput = inputs_.IsSet(input::home);
 }
 
@@ -140,9 +142,9 @@ void IobMotorBoard::LogChangedWords() {
 }
 
 void IobMotorBoard::RunIdle() {
-  // `state_` measures how long the board has had to end its last order. While the axis stands and nothing is
-  // asked of it, each cycle starts this time anew (ResetTimer below). So for a request that comes then, it is
-  // the time for which the request has been waiting.
+  // The time of `state_` begins when the axis becomes idle, so it tells how long the board has had to end its
+  // last order. While the axis stands and there is no request, each cycle starts the time anew (ResetTimer
+  // below). Once a request comes, the time tells how long this request has been waiting.
 
   // The board may not have seen yet that its last order was taken back, and could still begin it. So the axis
   // counts as standing only after the board has had the time to see that.
@@ -345,7 +347,8 @@ void IobMotorBoard::StartJog() {
   // begun the jog.
   LetWaitersGo(0, request_.ticket);
   Log(logProgress, "%s Jog Request Speed=%d", isReverse ? "Negative" : "Positive", axis.jogSpeed.load());
-  // The motor gets its power now. The order to jog follows a moment later (OrderJog).
+  // A jog needs a motor with power. So the motor gets its power now, and the order to jog follows at least
+  // `jogEnableTime` later (OrderJog).
   SetRunAlone();
   SetSpeed(axis.jogSpeed, isReverse);
 
@@ -426,7 +429,8 @@ void IobMotorBoard::WaitForMoveBegin() {
     commands_.Set(command::motions, 0);
     return state_.Go(State::moveWait);
   }
-  // A move also fails here when it was over before the driver has seen "Execute".
+  // Only "Execute" tells the driver that a move has begun. So a move that was over before the driver has seen
+  // this bit fails here, too.
   if (state_.HasLasted(beginTimeout)) Fail("Move Execution Begin Timeout!", errorMoveNotStarted);
 }
 

@@ -195,8 +195,8 @@ bool FLEXI::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answe
       {"Version", [](FLEXI& self) { return self.chains_.Get(programVersion); }},
       {"Status", Member<&FLEXI::TellStatus>},
   };
-  // A question that the table lacks counts as answered, with an empty answer. So the answer must not keep the
-  // values of an earlier question.
+  // The result is true even for a question that the table lacks. Callers see from the empty answer that there
+  // is none, so the answer must not keep the values of an earlier question.
   answer.Clear();
   return Answer(keys, name, arguments, answer).value_or(true);
 }

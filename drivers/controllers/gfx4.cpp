@@ -80,6 +80,8 @@ GFX4::GFX4(std::string_view name, int id, std::string_view address)
 
 int GFX4::InitDevice() {
   version.set("GFX4 V" + ReadText(softwareVersion).value_or(""));
+  // Only the levels of the second alarms are written here. Those of the first alarms are part of the process
+  // data (SetFirstAlarm).
   for (int zone = 1; zone <= zoneCount; ++zone) {
     const int level = zones_[zone - 1].secondAlarm;
     // Only a level that has been set and that the zone does not have yet is written. 0 means that no level

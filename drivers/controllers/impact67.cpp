@@ -114,9 +114,9 @@ void IMPACT67::ReadProcessData() {
   // `fault_` is the present fault. While there is one, no further fault is raised. A low supply is left to
   // Process, because it only counts when it lasts. Codes without a text are not known to the driver.
   if (code == 0 || fault_ != 0 || code == lowSupply || TWFdrv_TableText(errorRows, code).empty()) return;
-  // Process may have cleared `fault_` and `shownError_` although the emergency lasts, for example because the
-  // module's status arrives later than the emergency and still says that the module is well. So both are set
-  // here again, without raising the error again.
+  // Process clears `fault_` in each cycle in which the supply is not too low. It also clears `shownError_`
+  // while the module's status says that the module is well, and this status can arrive later than the
+  // emergency. So both are set here again while the emergency lasts, but the error is raised only once.
   shownError_ = fault_ = code;
   if (std::exchange(raisedEmergency_, code) != code) SetError(errorDriver, code);
 }

@@ -109,8 +109,9 @@ void MSA501::ReadState() {
 bool MSA501::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
       {"Node_ID", Member<&MSA501::newNodeId_>},
-      // DualZaxis makes this setting for the resistor at the end of a CAN line. The driver sends the sensor
-      // nothing for it. This row only keeps the log from calling the setting unknown.
+      // DualZaxis makes this setting for the resistor at the end of a CAN line. The driver knows no object of
+      // the sensor for this resistor. So it only accepts the setting, which the log would otherwise call
+      // unknown.
       {"Bus_Terminator", [](MSA501&, bool) {}},
       {"Value", Member<&MSA501::Preset>},
   };

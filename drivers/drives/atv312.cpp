@@ -217,8 +217,8 @@ void ATV312::RunJog() {
     case State::power:
     case State::waitExec:
     case State::waitRelease:
-      // Only `waitRelease` is ever found here. PowerUp enters `power` just before `waitRelease`, in the same
-      // call, and nothing enters `waitExec`.
+      // A cycle finds only `waitRelease` here. The other two states are there for the list of names that the
+      // monitors and the log use (State).
       if (IsJogHeld()) return SendJogSpeed();
       commands_.Set(targetSpeed, 0);
       Log(logWords, "Jog Released");

@@ -272,8 +272,7 @@ void LXM32::MoveToLastRequestedPosition(std::int32_t range, std::int32_t speed) 
   // that end, an absolute move would go all the way back. So the drive gets a relative move then.
   const bool isWithinCounter = position + way == *target;
   // The 0 at the end is the distance from the target at which the caller is let go, so the move has to arrive
-  // first. The axis keeps this 0 as its `moveExtra`. That does no harm, because the commands that move
-  // carriage and belt name this distance for each of their moves.
+  // first. This 0 stays in the axis's `moveExtra` until a later move names another distance.
   TWFauto_Move(plat::forever, shared_from_this(), 0, isWithinCounter ? moveAbsolute : moveRelative,
                isWithinCounter ? *target : static_cast<std::int32_t>(way), speed, keepValue, keepValue, 0);
 }
@@ -285,6 +284,7 @@ bool LXM32::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answe
       {"EncoderResolution",
        [](LXM32& self, TWFanswer& out) {
          const double units = self.EncoderResolution();
+         // The answer holds the same number twice: first as a whole number, and then exactly.
          return out.Set({plat::clamp_to_integer<std::int32_t>(units), units});
        }},
       {"EncoderRange", Member<&LXM32::EncoderRange>},
@@ -338,7 +338,8 @@ void LXM32::ReadProcessData() {
   // drive shows that it needs none any more.
   if (isFaultResetAsked_ && !NeedsReset() && isFaultResetAsked_.exchange(false)) faultCode_ = 0;
   // By an emergency message the drive reports a fault of its own. The log then also gets the signals that the
-  // drive has noted at the fault, as a number with a bit for each signal.
+  // drive has noted at the fault, as a number with a bit for each signal. The cycle waits for the drive's
+  // answer here, but only once for each message.
   if (device->emergency.with([](ACC_DEV::Emergency& last) { return std::exchange(last.code, 0); }) != 0) {
     const auto signals = static_cast<unsigned>(ReadNumber(lxm32::object::latchedSignals).value_or(0));
     Log(logFaults, "EMCY _SigLatched: %X", signals);
@@ -372,7 +373,8 @@ void LXM32::ReadPosition() {
     livePosition_ = Received(make_.received.position);
     // The drive sends this object only at intervals. So the first one after a status may hold an older
     // position than the status did. The axis does not get this position, because its word `position` could
-    // otherwise go back for a moment.
+    // otherwise go back for a moment. `livePosition_` may go back: only the log and the command
+    // "MoveToLastPositionIfWithinRange" read it.
     if (!std::exchange(hasPositionFromStatus_, false)) axis_.position = livePosition_.load();
   }
   axis_.speed = Received(make_.received.velocity);

@@ -240,13 +240,14 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   /// Does one cycle's work while the motor is on its way in a move or jog-position: looks for whatever
   /// changes or ends this motion.
   void RunMove();
-  /// Ends the move once the motor has settled at its target. Called in each cycle in which the drive shows
-  /// that it has reached the target.
+  /// Ends the move when the motor is at its target. An absolute move also waits until the motor has settled
+  /// there. Called in each cycle in which the drive shows that it has reached the target.
   void EndAtTarget();
   /// Stops the motor after the release of a jog-position. Otherwise the motor would go on to the software
   /// limit, because the jog is carried out as a move to this limit. First the motor slows down by the jog's
-  /// ramp (phase `quickStopAck`). Then a quick stop ends its motion, and the driver waits until the drive
-  /// shows that (phase `quickStopWait`). Called in each cycle.
+  /// ramp (phase `quickStopAck`), because a quick stop from full speed would be harsh. Then a quick stop ends
+  /// its motion, and the driver waits until the drive shows that (phase `quickStopWait`). Called in each
+  /// cycle.
   void StopQuickly();
 
   const Model model_;

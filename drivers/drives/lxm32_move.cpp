@@ -25,7 +25,7 @@ void LXM32::StepMove() {
       return RunMove();
     default:
       // Only the two phases of a quick stop are left, in which the motor of a released jog-position stops.
-      // ServoDrive does the phases of a halt and of the end, and the phase `checkNotTarget` is never entered.
+      // ServoDrive does the phases of a halt and of the end.
       return StopQuickly();
   }
 }
@@ -245,7 +245,8 @@ void LXM32::EndAtTarget() {
   // The motor may still be far from the target that the drive shows as reached. Then the move goes on. If the
   // motor stays that far away, FailIfAstray ends the move with an error.
   if (FailIfAstray()) return;
-  // A relative move ends now. An absolute move also waits until the motor has settled.
+  // This check is enough for a relative move, which ends now. An absolute move also waits until the motor has
+  // settled.
   if (goal_.isRelative) {
     Log(logProgress, "Move Target Reached POS:%d ENC:%d RT_ENC:%d", goal_.target, StatusPosition(),
         livePosition_.load());
@@ -273,7 +274,7 @@ void LXM32::StopQuickly() {
   // because that is not the stop that was asked for.
   if (Shows(status::error) && HasStoppedItself()) return FailByFault("Move (MOVE_QUICKSTOP_ACK)");
   // In the phase `quickStopAck` the motor slows down. The drive gets its goal once more, now with the low
-  // speed that RunMove has sent.
+  // speed that RunMove has sent. After that IsFreeForSetPoint returns false, so this happens only once.
   if (GetPhase() == Phase::quickStopAck && IsFreeForSetPoint()) GiveSetPoint(/*immediately=*/true);
   if (GetPhase() == Phase::quickStopWait && !Shows(status::noQuickStop)) {
     // This is the end: the drive shows the quick stop, which the code below has ordered in an earlier cycle.

@@ -133,8 +133,8 @@ bool LXM32::MapProcessData() {
       {nodeReceives, 4, 0x500, onChange},
   };
   // The base mapping fits all models. With the option "EnableAnticipation" and in the model M, single objects
-  // then get other values to carry. The drive keeps `communication` from the first call. It does no harm that
-  // the second call writes these settings again.
+  // then get other values to carry. The drive already has `communication` by then, so these calls may pass it
+  // again or leave it out.
   return device->ConfigurePDOs(communication, baseMapping) &&
          (!anticipates_ || device->ConfigurePDOs(communication, anticipationMapping)) &&
          (model_ != Model::m || device->ConfigurePDOs({}, ModuleMapping(hasAnalogOutputs_)));
@@ -235,6 +235,8 @@ void LXM32::SetScaling() {
     scalingUnits_ = static_cast<std::int32_t>(ReadNumber(object::scalingUnits).value_or(0));
     scalingRevolutions_ = static_cast<std::int32_t>(ReadNumber(object::scalingRevolutions).value_or(0));
   }
+  // The drive uses a new scaling only after this order. A scaling that was only read may be new as well,
+  // because a dictionary can have set it just before.
   Write(object::applyScaling, 1);
   // The position counter runs from -(EncoderRange() + 1) to EncoderRange().
   axis_.positionRange = 2 * (EncoderRange() + 1);

@@ -130,8 +130,8 @@ M200::M200(std::string_view name, int id, std::string_view address)
     : InverterDrive(name, id, address, ACC_DEV::heartbeat),
       state_(Name(), "IDLE, JOG_START, JOG_WAIT_RESET, JOG_WAIT_RELEASE, JOG_WAIT_END, JOG_END"),
       dictionary_(*this, dictionaryKind) {
-  // The analog output has this value, in the inverter's own unit, unless a variable of the machine is bound
-  // to it.
+  // The analog output keeps this value, which is in the inverter's own unit, because no machine binds a
+  // variable to the output.
   constexpr int initialAnalogOutput = 0x417F;
   outputs_.Set(ACC_FIELD::Word(1), initialAnalogOutput);
   OfferChannels(digitalIn, inputs_, {.count = 4, .bit = 1});  // bit 0 is none of the four inputs
@@ -176,9 +176,8 @@ int M200::InitDevice() {
 }
 
 void M200::SetUpObjects() {
-  // Each start sets `busModuleSwitch`, a setting of the inverter's bus module, to 1. The object has to be
-  // written with the length that it has in this inverter, which only a read tells. `busModuleSwitch.length`
-  // is the most that it can be.
+  // `busModuleSwitch` is a setting of the inverter's bus module. It has to be written with the length that it
+  // has in this inverter, which only a read tells. `busModuleSwitch.length` is the most that it can be.
   std::array<std::uint8_t, busModuleSwitch.length> present{};
   const int length = device->ReadSdo(busModuleSwitch.index, busModuleSwitch.subIndex, present);
   if (length > 0) device->WriteSdoValue(busModuleSwitch.index, busModuleSwitch.subIndex, length, 1);

@@ -36,6 +36,8 @@ class MKT : public ServoDrive {
                                      std::string_view options = {});
   MKT(std::string_view name, int id, std::string_view address);
 
+  /// Changes a setting. The comments of this class and of ServoDrive list the settings. Returns false when
+  /// the driver refuses the values.
   bool SetConfig(std::string_view name, TWFvalues values) override;
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
   /// Asks for a reset of the drive's fault, which the cycle carries out, and clears the axis's `errorWord`,
@@ -72,7 +74,8 @@ class MKT : public ServoDrive {
   /// Has the drive save its parameters, which takes 1 s. Also deletes what the program has noted in the drive
   /// (`mkt::Mark`).
   void SaveToEeprom();
-  /// Switches off the drive's terminating resistor on the CAN bus if it is on, and has the drive save that.
+  /// Switches off the drive's terminating resistor on the CAN bus if it is on, and has the drive save that. A
+  /// CAN bus needs such resistors only at its two ends.
   void SwitchTerminationOff();
   /// Tells the drive which values to exchange as process data. Returns false when the drive refuses that.
   [[nodiscard]] bool MapProcessData();
@@ -122,9 +125,10 @@ class MKT : public ServoDrive {
   void RetryHoming();
   void CompleteHoming() override;
   /// Does one cycle's work of the power-up for a jog. ServoDrive calls a jog held, because it lasts until it
-  /// is released. In the phase `init` ShutDown orders the drive to get ready for power. In `waitPower` Enable
-  /// then orders power for the motor, and in `waitSecondPower` the motor gets it. From `waitMode` on
-  /// ServoDrive carries out the jog itself. The jog fails when a step takes longer than 250 ms.
+  /// is released. A torque is held, too, but an MKT has no torque mode. In the phase `init` ShutDown orders
+  /// the drive to get ready for power. In `waitPower` Enable then orders power for the motor, and in
+  /// `waitSecondPower` the motor gets it. From `waitMode` on ServoDrive carries out the jog itself. The jog
+  /// fails when a step takes longer than 250 ms.
   void PowerUpHeld() override;
   [[nodiscard]] bool HasJogEndTimedOut() override;
   /// Returns true when the drive has halted the motor. Called in each cycle of a halt.

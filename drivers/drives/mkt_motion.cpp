@@ -30,9 +30,10 @@ void MKT::ShutDown() {
 }
 
 bool MKT::IsShutDown() {
-  // A drive that still has power from its last motion shows the bit `ready`, too. So the bit of such a drive
-  // counts only when the drive has had the time to answer the control word (IsStatusNew). The bit of a drive
-  // that shows no power counts at once, unless the drive may still be answering an order from before this
+  // Once the drive has had the time to answer the control word (IsStatusNew), the bit `ready` is enough. It
+  // does not matter then whether the drive still shows power, because the next step orders power anyway.
+  // Before that, the bit may be left over from the last motion, because a drive that has power shows it, too.
+  // So it counts only when the drive shows no power, and is not still answering an order from before this
   // motion (IsPowerStatusNew).
   // IsStatusNew is called in any case, because its time begins with the first call in a phase.
   const bool isNew = IsStatusNew();
@@ -90,8 +91,8 @@ void MKT::RetryHoming() {
   constexpr int mostRetries = 3;
   // OnEnd sets `homingRetries_` back to 0 at the end of each homing.
   if (homingRetries_ == mostRetries) return Fail(errorHomeNotStarted);
-  // This control word lacks the bit `enableVoltage`, so it takes the voltage away. The next attempt then
-  // changes the word, so that the drive gets its order anew.
+  // This control word lacks the bit `enableVoltage`, so it takes the voltage away. The program sends process
+  // data only when they have changed. With this word in between, the next attempt sends its order anew.
   SetControl(control::noQuickStop);
   Log(logProgress, "Home wait power1 retry: %d", ++homingRetries_);
   Go(Phase::init);
@@ -152,8 +153,8 @@ bool MKT::HasHalted() {
 void MKT::OnEnd(TWFmotion motion) {
   if (motion == TWFmotion::home) {
     Log(logProgress, "Home Execution Done");
-    // A homing ends without power. ServoDrive gives the idle axis its power back while the axis's word
-    // `power` is set.
+    // Every homing ends without power, because the motor could otherwise search on after a homing that has
+    // failed. ServoDrive gives the idle axis its power back while the axis's word `power` is set.
     SwitchOff(control::shutDown);
     // The drive is to change to position mode already, so that a move that follows need not wait for that.
     std::ignore = OrderMode(modePosition);

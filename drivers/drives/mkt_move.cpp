@@ -172,8 +172,8 @@ void MKT::RunMove() {
     goal_ = there;
     Log(logProgress, "MOVE_WAIT: QuickStop on position %d", goal_.target);
   }
-  // The speed may change during a move. A jog to the software limit keeps its speed, unless it is to stop at
-  // a position.
+  // The speed may change during a move. A jog to the software limit keeps its speed. But when it is to stop
+  // at a position, it goes there like a move, and at the speed of a move.
   if (!IsJogPosition() || stopsAtPosition) SendSpeed(axis_.moveSpeed);
   if (HasNewGoal()) {
     Log(logSteps, "MOVE_WAIT: Move Target Updated: %d", goal_.target);
@@ -182,9 +182,9 @@ void MKT::RunMove() {
   }
 
   if (Shows(status::error)) return FailByFault("Move (MOVE_WAIT)");
-  // A jog that was released before the software limit has to be stopped, even if the drive shows that it has
-  // reached its target. A motor that is one unit beside the position window still counts as at the software
-  // limit.
+  // A jog that was released before the software limit has to be stopped, even if the drive shows a target as
+  // reached, because that may still be the target of its last move. A motor that is one unit beside the
+  // position window still counts as at the software limit.
   const bool mustStop = IsJogPosition() && IsReleased() && DistanceTo(StatusPosition()) > positionWindow_ + 1;
   if (HasArrived() && !mustStop) return EndAtTarget();
   if (IsReleased() && !stopsAtPosition) {

@@ -86,8 +86,8 @@ int ServoDrive::TakeEncoderRefresh() {
 
 void ServoDrive::Unload() {
   // A gateway that has lost one node keeps the other nodes going. But the cycle has ended, so this drive gets
-  // no further orders, and its motor might go on turning. The quick stop uses the motor's power. Without
-  // power the motor would coast, or its brake would have to catch it.
+  // no further orders, and its motor might go on turning until the buses are disconnected. The quick stop
+  // uses the motor's power. Without power the motor would coast, or its brake would have to catch it.
   if (device && TheBus.PendingError().code != 0) {
     // Clearing the bit `noQuickStop` orders the quick stop. Without the other two bits the drive gets no
     // second order together with it. TWFauto sends this control word before it disconnects the buses.
@@ -241,7 +241,8 @@ bool ServoDrive::OrderMode(Mode mode) {
     Send(make_.sent.mode, mode);
   }
   orderedMode_ = mode;
-  // The drive need not show modeNone, so after it another mode may be ordered at once.
+  // An MKT gets the order modeNone before a homing or jog, so that it leaves the mode of its last motion. The
+  // drive need not show modeNone, so after it another mode may be ordered at once.
   wasModeShown_ = mode == modeNone;
   modeWait_.Start();  // the time that the drive has to show the mode begins
   return true;
@@ -266,7 +267,8 @@ void ServoDrive::SetControl(unsigned word) {
 }
 
 void ServoDrive::KeepIdlePower() {
-  // An idle axis has no motion that an axis reset could stop, so the reset is forgotten.
+  // An axis reset (TWFdrv::RequestAxisReset) stops a motion, and resets no fault. An idle axis has no motion,
+  // so the axis reset is forgotten.
   axis_.resetRequest = 0;
   const bool wantsPower = axis_.power != 0;
   // An idle axis loses its power when the command Power has been off for the time "PowerTimeout". The timer
@@ -285,8 +287,9 @@ void ServoDrive::KeepIdlePower() {
   // A drive with a fault gets no power, whatever the command says. This cannot cut the reset of the fault
   // short, because Process does not call this function during such a reset.
   if (axis_.fault != 0) return SetControl(control::off);
-  // This order replaces the whole control word, so it also cuts off a reset that is under way. A reset that
-  // is asked for later in the halt is not cut off: the last line of this function keeps the reset's bit.
+  // This order replaces the whole control word, so it also cuts off a reset that is under way. Most commands
+  // reset the drive again before they begin a motion. A reset that is asked for later in the halt is not cut
+  // off: the last line of this function keeps the reset's bit.
   if (mustLosePower) return SwitchOff(HaltedControl());
   // The command Power is set. It gives the drive power, except during a halt, in which the drive stays
   // without power.
@@ -378,8 +381,8 @@ void ServoDrive::StepHalt() {
   // StepHoming also looks after its halt.
   if (request_.motion != TWFmotion::move) TakeOver(0, request_);
   // A drive that meets a limit switch while it slows down stops by itself, and never shows the halt as done.
-  // The motion then ends as soon as the motor hardly turns. If the last motion ended by a quick stop, the
-  // drive may still show that for a moment, but without the error bit.
+  // The motion then ends as soon as the motor hardly turns. The error bit has to be set as well, because the
+  // drive may still show for a moment the quick stop that has ended its last motion.
   const bool hasDriveStoppedItself = Shows(status::error) && HasStoppedItself();
   if (!hasDriveStoppedItself) {
     if (HasHalted()) return EndHalted();
@@ -449,8 +452,9 @@ void ServoDrive::LimitStop(TWFdriverError error) {
 
 void ServoDrive::LimitPowerUp(TWFdriverError error) {
   // An open cover may have cut the torque. A homing on the spot turns nothing, so it may wait until the
-  // torque is back, and its 10 s begin anew. But it does not wait when a jog or move is requested. That
-  // motion would wait behind the homing, and begin by itself when the torque is back.
+  // torque is back, and its 10 s begin anew. But it does not wait after it was withdrawn (`request_.on` is
+  // false then). Nor does it wait when a jog or move is requested: that motion would wait behind the homing,
+  // and begin by itself when the torque is back.
   const bool isOnTheSpot = CurrentMotion() == TWFmotion::home && homePosition_;
   // While its torque is cut, a drive has its voltage but does not get ready for power.
   const bool hasNoTorque = Shows(status::voltage) && !Shows(status::ready);
@@ -482,7 +486,8 @@ void ServoDrive::EndByFault() {
   if (request_.motion == TWFmotion::jog || request_.motion == TWFmotion::torque) TakeOver(0, request_);
   // A motion usually ends in the phase `end`, in which Step calls End. For a jog or torque Step also logs a
   // line there. But tasks repeat their requests in every cycle, and these lines would fill the log. So a
-  // motion that has not got beyond its first phase ends without that phase.
+  // motion that has not got beyond its first phase ends without that phase. For a homing Step calls
+  // CompleteHoming there, which does not mark an axis with a fault as homed.
   if (GetPhase() == Phase::init) {
     End(errorDriverFault);
   } else {

@@ -63,7 +63,8 @@ class ServoDrive : public FieldDriver {
   /// the power of the idle axis.
   void Process() final;
   /// Called when the cycle has ended, or when the start has failed. If there is a bus error then, this
-  /// function orders the drive to stop the motor quickly. Otherwise it does nothing.
+  /// function orders the drive to stop the motor quickly. Otherwise it does nothing, and the drive stops by
+  /// itself when the buses are disconnected.
   void Unload() override;
 
   // Types for the table that describes each brand of drive.
@@ -355,7 +356,8 @@ class ServoDrive : public FieldDriver {
   /// error.
   [[nodiscard]] bool FailIfAstray();
   /// Returns true when the motor has not turned by another revolution within the axis's `timeout`. To be
-  /// called in each cycle in which a move is under way, because this function also notes the progress.
+  /// called in each cycle in which a move is under way, because this function also notes the progress. With
+  /// the `timeout` 0, which no machine sets, it always returns true.
   [[nodiscard]] bool IsStuck();
   void FailByMoveTimeout();
   /// Lets those go on who wait for the move, while the move itself runs on to its end. To be called when the

@@ -132,7 +132,7 @@ void ServoDrive::WaitForHomingEnd() {
   } else if (Shows(status::targetReached)) {
     // In a halt "target reached" says no more than that the motor stands.
     isHaltOrdered ? EndHalted() : Go(Phase::end);
-  } else if (HasLasted(axis_.timeout)) {
+  } else if (HasLasted(axis_.timeout)) {  // no machine sets the time-out 0, which would be over at once
     Log(logFaults, "Home Execution Timeout");
     Fail(errorHomeTimeout);  // the motor does not search on, because each homing ends without power (OnEnd)
   } else if (MustHomingStop() && !isHaltOrdered) {

@@ -113,8 +113,9 @@ void ServoDrive::FollowMoveRequest() {
 }
 
 std::optional<TWFdriverError> ServoDrive::RefusalOf(const Request& move) const {
-  // Only absolute moves are refused. On some machines the belt's drive may go to any position, even before a
-  // homing. The machine's configuration has cleared `needsReference_` for that.
+  // Only absolute moves are refused. The machine moves only its belt by distances, and the belt has no
+  // software limits. On some machines the belt's drive may go to any position, even before a homing. The
+  // machine's configuration has cleared `needsReference_` for that.
   if (move.mode != moveAbsolute || !needsReference_) return std::nullopt;
   if (axis_.refDone == 0) return errorHomeNotExecuted;
   if (HasSoftwareLimits() && (move.target < axis_.minPosition || move.target > axis_.maxPosition)) {
@@ -280,8 +281,8 @@ bool ServoDrive::FailIfAstray() {
   const bool isAtTarget = miss * partsOfRevolution * scaling.revolutions <= scaling.units;
   if (isAtTarget) return false;
   // Usually the motor has `longestSettlingMs` to settle. But while `hasLeftTarget_` is false, the drive has
-  // not even shown that it has left its former target. Its status may be the last one before it was lost from
-  // its bus. So it gets `longestStartMs`, in which the bus can report the loss first.
+  // shown "target reached" ever since it took the goal. Perhaps it was lost from its bus, and sends no new
+  // status any more. So it gets `longestStartMs`, in which the bus can report the loss first.
   if (astray_.Tick(hasLeftTarget_ ? longestSettlingMs : longestStartMs)) {
     Log(logFaults, "Move TARGET but position is off by %lld", static_cast<long long>(miss));
     Fail(errorMoveTimeout);

@@ -97,8 +97,7 @@ int LEGACY_FlashUnit(const FieldDriver& driver, std::string_view progressText, i
   }
   const int code = result.outcome == exited ? static_cast<int>(result.exit_code) : toolKilled;
   ShowOutcome(driver, code);
-  // The unit gets this time to start even if the tool has failed. The wait is shorter when the program is
-  // about to end.
+  // The wait is shorter when the program is about to end.
   TheBus.stopRequest.wait(unitStartMs);
   return code;
 }

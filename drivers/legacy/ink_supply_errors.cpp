@@ -64,7 +64,8 @@ void LEGACY_RegisterInkSupplyErrors(Legacy_InkSupply_PLC& unit) {
   unit.RegisterError2(errorDriver, legacyHandshakeError, handshakeResetError,
                       "<Ink Supply unit>|Acknowledge timeout|Reset Error bit", errorRestartProgramButton);
   // In a run of codes each tank, board or phase has an error of its own, whose text shows its number. A text
-  // with "{}" gets the number here. A text with "$2" gets it when the error is raised.
+  // with "{}" gets the number here. In the other texts "$2" stands for the error's second sub-code, which is
+  // this number.
   for (const auto& [first, count, text] : errorRuns) {
     for (int number = 1; number <= count; ++number) {
       unit.RegisterError2(errorDriver, first, number, fmt::format(fmt::runtime(text), number),

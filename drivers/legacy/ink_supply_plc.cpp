@@ -37,7 +37,8 @@ constexpr InkByte inkBytes[] = {
 
 // clang-format off
 /// The unit's process data under the names that the monitors show. The driver reads the pressures of all inks
-/// with a sign, but the monitors show only that of ink 1 with its sign.
+/// with a sign, but the monitors show only that of ink 1 with its sign. The names "Ink n loading" count the
+/// inks from the other end, so "Ink 8 loading" is the bit that tells of the pump of ink 1.
 constexpr io::Row ioRows[] = {
     io::Title("Status"), io::Received(1),
     io::Bit("Ink 8 loading"), io::Skip(1), io::Bit("Ink 7 loading"), io::Skip(1),
@@ -141,6 +142,8 @@ std::shared_ptr<Legacy_InkSupply_PLC> Legacy_InkSupply_PLC::Create(std::string_v
 
 Legacy_InkSupply_PLC::Legacy_InkSupply_PLC(std::string_view kind, std::string_view name, int id,
                                            std::string_view address)
+    // There are two kinds of the unit, "InkSupply" and "InkSupply3". Each has firmware of its own, and the
+    // names of its firmware packages begin with the kind.
     : LegacyUnit(model, kind.find("InkSupply3") != kind.npos ? "InkSupply3" : "InkSupply", name, id, address),
       parameters_(*this, blockKind) {
   DescribeIo(ioRows);
@@ -188,7 +191,7 @@ void Legacy_InkSupply_PLC::Process() {
       {resetEncoderBit, Plotter.inkUnit.resetEncoder},
       {wiperWaterBit, Plotter.waterPump},
       {vacuumByPumpBit, Plotter.inkSupply.vacuumByPump},
-      // In spite of its name, the start-up signal has the unit save its configuration.
+      // `startupSignal` tells the unit to save its configuration. CTRL_SignalStartup sets it for 1.2 s.
       {saveConfigurationBit, Plotter.inkUnit.startupSignal},
       {recirculationBit, Plotter.inkSupply.recirculationPulse},
   };
@@ -226,8 +229,7 @@ void Legacy_InkSupply_PLC::ReadTanks() {
       supply.mainTankEmpty[k] = 1;
     }
 
-    // Every second bit tells of a pump, beginning with bit 0 for ink 1. But the monitors' names for these
-    // bits run the other way round, so the monitors show the pump of ink 1 as "Ink 8 loading".
+    // Every second bit tells of a pump, beginning with bit 0 for ink 1.
     supply.pumpActive[k] = In(2 * k);
     // These two inputs are of the ink's carriage tank, which the unit calls the secondary tank.
     supply.levelLow[k] = In(secondaryTankLowBit - k);

@@ -25,7 +25,8 @@ void SetLegacyPace() {
   // unanswered before the unit counts as lost.
   TheBus.guardTime = 1000;  // ms
   TheBus.lifeTimeFactor = 4;
-  // When the program disconnects, the units are left running with their outputs.
+  // When the program disconnects, the units are left running with their outputs. Otherwise they would be
+  // started anew, and the heads, for example, would lose their power.
   TheBus.keepNodes = true;
 }
 
@@ -33,6 +34,8 @@ void SetLegacyPace() {
 
 LegacyUnit::LegacyUnit(const Model& model, std::string_view package, std::string_view name, int id,
                        std::string_view address)
+    // With `nodeGuarding` the bus watches the unit by regular questions. `legacyNodeOption` only marks the
+    // node as that of a legacy unit.
     : FieldDriver(name, id, address, ACC_DEV::nodeGuarding | legacyNodeOption),
       model_(model),
       status_(ACC_DEV_SDO::CreateRead(device, statusIndex, 0, sizeof(UnitStatus::bytes))) {
@@ -62,7 +65,7 @@ int LegacyUnit::InitDevice() {
   // Any other result means that an installation was tried, for which the buses were disconnected.
   if (result != initReady) return result;
 
-  // Both units show their version under this name.
+  // As with other devices, the text begins with the device's type. Both units have the same type.
   version.set(fmt::format("IOB801 V{}.{:02}", installed / 100, installed % 100));
   return SetUp(*status) ? initReady : initFailed;
 }

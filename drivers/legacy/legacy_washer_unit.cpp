@@ -60,8 +60,8 @@ void Legacy_WasherUnit::Begin() {
   if (!next) return;
   if (next->motion != TWFmotion::move) return Refuse(0, *next);
   const bool raises = next->target != 0;
-  // A stop may have come while the request waited for its turn. The request then fails, and the washer stays
-  // where it is.
+  // `raiseMandate_` is the mandate with which the washer was last asked to rise (see Move). A stop may have
+  // ended it while the request waited for its turn. The request then fails, and the washer stays where it is.
   if (raises && !raiseMandate_.get().Holds()) return Abandon(0);
   request_ = *next;
   Plotter.motionUnit.raiseWasher = raises;

@@ -225,10 +225,11 @@ void Legacy_Motion_PLC::CopyEncoders() {
 /// Carries out a request to lower the pressure roll (`lowerRequest`). The request comes from a feed, which
 /// waits until the roll is down, or from the operator's key for a roll that a stop has sent up.
 ///
-/// When the sensor already sees the roll down, the request is done at once. Otherwise the command bit
-/// `pressureRoll` is switched off for 250 ms and then on again, so that the unit gets the command anew even
-/// if the bit was on before. The request is done when the roll has had the time to come down. A stop ends the
-/// request. Without a request FollowRollSelection moves the roll.
+/// When the sensor already sees the roll down, the request is done at once. Otherwise, and so always on a
+/// machine without this sensor, the command bit `pressureRoll` is switched off for 250 ms and then on again,
+/// so that the unit gets the command anew even if the bit was on before. The request is done when the roll
+/// has had the time to come down. A stop ends the request. Without a request FollowRollSelection moves the
+/// roll.
 ///
 /// The operator may switch the roll off during a request. FollowRollSelection then raises the roll, and the
 /// request waits. It goes on from its present step when the roll is switched on again, unless the feed has
@@ -281,7 +282,8 @@ void Legacy_Motion_PLC::FollowRollSelection() {
   // Not every machine has the sensor. So the roll also counts as down when it has had the time to get there.
   const bool isDown = isSeenDown || pressureRollTimer_.ElapsedMs() >= pressureRollLoweringMs;
   // `hasRisen` is true when an emergency has raised a roll that was down. The roll's sensor may show that
-  // late, so `emergency_` still shows the emergency some seconds after its end.
+  // late, so `emergency_` still shows the emergency some seconds after its end. Without the sensor the
+  // program can't tell that the roll has risen, and the roll comes down again when the air is back.
   const bool hasRisen = emergency_.Read() != 0 && wasPressureRollDown_ && !isSeenDown;
   // A stop ends the mandate with which the roll goes down, and a roll that is not down yet then goes up
   // again. But an open cover can end this mandate and leave a feed running. So as long as the belt jogs, only

@@ -182,9 +182,8 @@ void LEGACY_RegisterMotionErrors(Legacy_Motion_PLC& unit) {
 void Legacy_Motion_PLC::HandleUnitError() {
   const bool hasError = HasErrorFlag();
   if (hasError) {
-    // Any error that the unit shows ends the jogs of X and Y, which have to be requested anew when the error
-    // is gone. Even a mere warning ends the jogs, although moves of X and Y go on during a warning. A jog of
-    // Z is left alone here. It ends when it is released, or when the unit itself ends it.
+    // Any error that the unit shows, even a warning, ends the jogs of X and Y. They have to be requested anew
+    // when the error is gone. A jog of Z ends when it is released, or when the unit itself ends it.
     for (const int axis : {axisX, axisY}) Withdraw(axis, CurrentRequest(axis, TWFmotion::jog).ticket);
     // The reset is requested before the error is raised, because whoever hears of the error may look at the
     // request. The request is set in each cycle of the error, so a reset that has not helped is repeated.

@@ -41,7 +41,7 @@ constexpr BlockField measuredXSpeed{4, 4};  // lies in the status object
 /// `last`. Levels are the unit's own measure of speed. At each level L the carriage moves L * `scale` / 512
 /// counts, and the result is the sum over all levels from `first` to `last`. A level below `lowest` counts as
 /// `lowest`. The sum ends at level 511 at the latest, unless `lowest` is higher than that. The driver answers
-/// the question "AccDecRamp" with this sum.
+/// the question "AccDecRamp" with this sum. Only the tests ask this question, with a `lowest` far below 511.
 [[nodiscard]] std::int32_t RampDistance(int last, int scale, int lowest, int first) {
   constexpr int levels = 512;
   const float countsPerLevel = static_cast<float>(scale) / levels;
@@ -97,9 +97,8 @@ bool Legacy_Motion_PLC::SetUp(const UnitStatus& /*status*/) {
 
 /// Takes back the commands for jogs, for a homing of Z and for the beeper, ends the wiper's requests, and
 /// stops a unit that still moves. When the cycle has stopped, the automation unloads all drivers and then
-/// sends the cleared command bits. Of the bits for moves and homings of X, Y and Z, only that for a homing of
-/// Z is cleared here. Normally all of them are off by now, because MotionSequence clears them when the unit
-/// has begun the motion.
+/// sends the cleared command bits. The bits for moves and homings are normally off by now, because
+/// MotionSequence clears them when the unit has begun the motion.
 void Legacy_Motion_PLC::Unload() {
   using namespace command;
   if (isUnloaded_.exchange(true)) return;
@@ -268,9 +267,9 @@ Errand::Ticket Legacy_Motion_PLC::UpdateRollBlock() {
 // The cycle's side of the transfers
 
 void Legacy_Motion_PLC::TransmitUnitParameters() {
-  // Block 1 goes first. The other transfers wait until the unit has taken this block, or until Transmit has
-  // given it up. After a refusal there is a pause before the next attempt, in which the transfer of block 1
-  // is open but not due. The others wait in this pause, too.
+  // Block 1 goes first. It brings the unit the values of a move, such as the speed, so a move may be waiting
+  // for it. The other transfers wait until the unit has taken this block, or until Transmit has given it up.
+  // They also wait in the pause of 50 ms after a refusal, in which block 1 is open but not due.
   if (block1_.Transfers().IsOpen()) {
     if (block1_.IsDue()) block1_.Transmit();
   } else if (rollBlock_ && rollBlock_->IsDue()) {

@@ -67,10 +67,8 @@ void WiperSequence::Command() {
 void WiperSequence::CommandMove() {
   const std::int32_t target = Plotter.wiper.moveTarget;
   // The motion unit can move its wiper to the start, to the end, or down, and the program's commands ask for
-  // no other place. Any other target sets none of the bits, although the log says "to Down". The unit then
-  // begins nothing, and after some time the request fails in the state `waitBegin`, which raises an error.
-  // For a target above the highest WiperTarget that is the second error, because this function has already
-  // raised one.
+  // no other place. A request for any other target need not be ended here. It sets none of the bits, so the
+  // unit begins nothing, and the request fails in the state `waitBegin` after `startTimeout`.
   const bool isUnknown = target > wiperTwiceDown;
   if (isUnknown) unit_.SetAxisError(axisWiper, errorAxisParameter);
   unit_.Out(command::wiperToHome, target == wiperStart);

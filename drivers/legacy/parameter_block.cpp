@@ -40,6 +40,7 @@ bool ParameterBlock::Send() {
   const Errand::Ticket ticket = transfers_.Latest();
   const bool hasArrived = Write();
   transfers_.Answer(ticket, hasArrived);
+  // A success is no fault. But it is logged at the level of faults, so a low debug level is enough to see it.
   if (hasArrived) driver_.Log(logFaults, "First SDO %s Done", kind_.name);
   return hasArrived;
 }
@@ -59,6 +60,7 @@ bool ParameterBlock::Transmit() {
     sinceFailure_.Start();
     return false;
   }
+  // A success is no fault. But it is logged at the level of faults, so a low debug level is enough to see it.
   if (hasArrived) driver_.Log(logFaults, "SDO %s Done", kind_.name);
   failures_ = 0;
   transfers_.Answer(ticket, hasArrived);
@@ -71,7 +73,8 @@ bool ParameterBlock::HandleFailure() {
     return false;
   }
   // A block that the unit has refused is sent again, up to three times. So the error of this refusal is
-  // cleared here, before the cycle can report it to the operator. Only the last refusal is reported, below.
+  // cleared here, before the cycle can report it to the operator. After the last refusal the operator is
+  // told, below, only that a write has failed.
   TheBus.ClearError();
   driver_.Log(logFaults, "SDO %s failed=%d", kind_.name, ++failures_);
   if (failures_ < mostTries) return true;

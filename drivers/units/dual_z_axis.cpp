@@ -62,8 +62,7 @@ std::shared_ptr<MKT> CreateMotor(int line) {
 TWFdrvPtr CreateSensor(int line) {
   const TWFdrvPtr sensor = MSA501::Create(fmt::format("Z{} Encoder", line + 1), 100 * line + 105,
                                           fmt::format("tarn_iob:1->can{}:5", line));
-  // This setting is for the resistor at the end of a CAN line. It has no effect: MSA501 accepts the setting,
-  // but does not pass it on to the sensor.
+  // This setting is for the resistor at the end of a CAN line, which MSA501 does not switch.
   sensor->SetConfig("Bus_Terminator", {1});
   sensor->axes[0].encoderRefresh = refreshInMotion;
   return sensor;
@@ -77,7 +76,8 @@ DualZaxis::DualZaxis(std::string_view name, int id)
       mainLog_(TWFlogger::RegisterChannel("MainApp")) {
   UseAxis(joint);
   // The parts are in the order of their axes: first both motors, then both sensors. Each motor's axis here
-  // stands for axis 0 of the motor's own driver.
+  // stands for axis 0 of the motor's own driver, and shares its requests. A sensor takes no requests, so
+  // Publish only copies what its driver shows.
   for (int side = 0; side < 2; ++side) {
     parts_[side] = motors_[side] = AddPart(CreateMotor(side));
     parts_[2 + side] = AddPart(CreateSensor(side));
@@ -281,7 +281,8 @@ void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value
   constexpr int leastHomingMs = 800;
   // The whole homing has the mandate of its caller, so after a stop none of its later steps begins.
   const TWFmandate::Scope scope;
-  const long long difference = Distance(sensor1, sensor2);  // at the start; the log shows it at the end too
+  // Both log lines tell by how much the sensors differed before the homing.
+  const long long difference = Distance(sensor1, sensor2);
   const auto log = [&](const char* moment) {
     TWFlogger::Printf(mainLog_, "ZHome %s: ABS_E 1=%d, ABS_E 2=%d, delta ABS_E =%lld", moment,
                       Position(sensor1), Position(sensor2), difference);

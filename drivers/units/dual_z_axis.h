@@ -29,7 +29,7 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
 
   /// Carries out a technician's command, such as "M1_Home". In the names M1 and M2 stand for the motors, and
   /// E1 and E2 for the sensors. The commands take no values. "M1_MoveToM2" and "M2_MoveToM1" wait until their
-  /// move has ended. Always returns false, and no caller uses the result.
+  /// move has ended. The result is false in any case, so it does not tell whether the command has worked.
   bool SetConfig(std::string_view name, TWFvalues values) override;
   /// Answers infoErrorMessage and infoWarningMessage for each axis, and "Slants", which is true while the
   /// sensors differ too much for a joint motion.
@@ -44,9 +44,9 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
             std::int32_t extra) override;
   /// Homes both motors, whichever axis is given. Each motor takes over the position of its sensor without
-  /// turning, and a short jog upwards then enables both. This takes the caller about 1.8 s, so the cycle must
-  /// not call it. When a sensor is not ready or the sensors differ too much, the homing fails and leaves the
-  /// motors as they are.
+  /// turning. A short jog upwards follows, which ends with both ends of the beam at one height. This takes
+  /// the caller about 1.8 s, so the cycle must not call it. When a sensor is not ready or the sensors differ
+  /// too much, the homing fails and leaves the motors as they are.
   void Home(int axis, std::int32_t value1, std::int32_t value2) override;
   /// Fails, because the motors have no torque mode. They get the request and refuse it.
   void Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp) override;
@@ -101,8 +101,9 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   /// Ends a joint jog by moving both motors to the same position, so that both ends of the beam stop at one
   /// height. This position lies a little further on in `direction`.
   void EndJointJog(int direction);
-  /// Jogs both motors upwards for a moment, which enables them. The homing before has only given them new
-  /// positions, and turned nothing. Does not begin the jog after a stop.
+  /// Wakes both motors after a homing, which has only given them new positions and turned nothing: jogs them
+  /// upwards for a moment. The jog ends with both ends of the beam at one height. It does not begin after a
+  /// stop.
   void WakeMotors();
   /// Sets the time between two positions that each motor sends.
   void SetEncoderRefresh(std::int32_t ms);

@@ -79,7 +79,8 @@ void MovingRoll::SetUpAxis() {
   ForwardAxis(0, frame_.motor, 0);
   TWFaxis &own = axes[0], &motor = frame_.Axis();
   // Speeds are in rpm, ramps in rpm per second, and times in ms. The driver's own axis and that of the drive
-  // begin with the same values.
+  // begin with the same values. RollModes::MoveToStart reads `moveSpeed` from the axis of the drive, where no
+  // move may have set it yet.
   for (TWFaxis* const axis : {&own, &motor}) {
     axis->jogSpeed = axis->moveSpeed = 600;
     axis->jogAcc = 1800;
@@ -103,8 +104,8 @@ void MovingRoll::BindControl() {
   control_->BindDigitalInNamed(2, words.rollDown, "Roll Down");
   control_->BindDigitalInNamed(3, ssrReady_, "SSR Ready");
   if (TheApp->debugAutomation) {
-    // In this mode the program runs without buses, so no board tells that the heater's relay is cool. So the
-    // relay counts as cool.
+    // In this mode the program runs without buses, so no board tells that the heater's relay is cool. Here
+    // the relay counts as cool. Otherwise CheckUnit would raise an error that never ends.
     ssrSwitch_ = 1;
   } else {
     control_->BindDigitalInNamed(4, ssrSwitch_, "SSR T.SW");
@@ -215,7 +216,8 @@ bool MovingRoll::Move(int axis, int mode, std::int32_t target, std::int32_t spee
 }
 
 void MovingRoll::Home(int axis, std::int32_t value1, std::int32_t value2) {
-  constexpr std::int32_t edgeUnitPosition = 100;  // in units of the E+L motor's position
+  // In units of the E+L motor's position. This motor only jogs, so it works the same with any position.
+  constexpr std::int32_t edgeUnitPosition = 100;
   // `own` is axis 0 of this driver, and `frame_.Axis()` the axis of the roll's drive.
   HandLimitsOver();
   const TWFaxis& own = axes[0];
@@ -295,9 +297,9 @@ void MovingRoll::CheckUnit() {
     CheckTemperature();
     edgeUnit_.Check();
   } else if (ssrSwitch_ != 0 && (edgeUnit_.IsReady() || !RollEdgeUnit::IsConfigured())) {
-    // Whatever the error was, it ends as soon as the relay is cool and the E+L unit, if there is one, is
-    // ready. An error that stayed would keep the checks above from running. If the relay is still not ready
-    // (`ssrReady_`), its error is raised again after 2 s.
+    // Whatever the error was, even that of a late roll, it ends as soon as the relay is cool and the E+L
+    // unit, if there is one, is ready. An error that stayed would keep the checks above from running. If the
+    // relay is still not ready (`ssrReady_`), its error is raised again after 2 s.
     frame_.error = RollFrame::noError;
   }
   axes[0].ready = frame_.error == RollFrame::noError && IsReady(*frame_.motor);
@@ -359,8 +361,8 @@ void MovingRoll::HandleChanges() {
   logged_.activeMode = activeMode;
   Log(logAlways, "Plotter.Introduction.SelectedMode=%d, Plotter.Introduction.PrevIntroductionActiveMode=%d",
       mode, activeMode);
-  // The motor of the E+L unit stands while the roll is to swing, and follows the media while the roll is to
-  // rest or to follow the belt. With both selectors on (mode 3) nothing changes for this motor.
+  // When the pendulum is selected, the motor of the E+L unit stands until the roll has left its former mode.
+  // Then RollModes::Rest has it follow the media again. With both selectors on (mode 3) nothing changes here.
   if (mode == rollPendulum) edgeUnit_.Stand();
   if (mode == rollOff || mode == rollFollows) edgeUnit_.FollowMedia();
 }

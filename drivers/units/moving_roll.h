@@ -31,8 +31,8 @@ class MovingRoll : public CompositeDriver {
   [[nodiscard]] Traces SpeedTraces() const;
   [[nodiscard]] const RollReadings& Readings() const { return frame_.readings; }
 
-  /// Changes a setting. Any thread may call this function. It always returns false, and no caller uses the
-  /// result.
+  /// Changes a setting. Any thread may call this function. The result is false in any case, so it does not
+  /// tell whether the setting was taken.
   /// - "SetPoint" {0.1 °C} and "Run" {on}: the temperature of the heater, and its switch
   /// - "EncoderScaling": is passed on to the drive
   /// - "ComputeReturnSpeed" {m/s}: the mean speed of the media. The roll is to go back along the belt at this
@@ -93,8 +93,8 @@ class MovingRoll : public CompositeDriver {
   void HandleChanges();
   /// Runs the selvedge opener, a device for the media's edges, during a job, and during a feed unless the
   /// roll is to swing to and fro. But the opener stands while "Status.WidenerELCentering" is off or a test
-  /// print runs. Also sets the output for the centering of the media by the E+L unit. Does nothing on a
-  /// machine without a selvedge opener.
+  /// print runs. Also sets the output for the centering of the media by the E+L unit. On a machine without a
+  /// selvedge opener this function does nothing, so both outputs stay off.
   void RunSelvedgeOpener();
 
   RollFrame frame_;

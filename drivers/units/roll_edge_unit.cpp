@@ -147,7 +147,7 @@ void RollEdgeUnit::SetUpSelector() {
   select_->BindInput("value[1]", delta_->GetIoAddress("result"));
   SetWords(*select_, {{"value[2]", -jogSpeed}, {"value[3]", jogSpeed}});
   select_->BindInput("value[4]", pid_->GetIoAddress("result"));
-  // This sets "value[5]", which no `Source` chooses. It is only there to be seen.
+  // This sets "value[5]", which no `Source` chooses. The monitor of the block shows it.
   TakeReturnSpeed();
   select_->BindOutput(motor_->GetIoAddress("Jog speed"), "result");
 }

@@ -54,7 +54,7 @@ class RollEdgeUnit {
   void ClearIntegral();
   /// Gives the block `select_` the roll's return speed, with which the roll goes back while the belt stands.
   /// The block gets it in revolutions per minute of this unit's motor. The motor never gets this speed from
-  /// the block: it is only there to be seen.
+  /// the block, but the block's monitor shows it.
   void TakeReturnSpeed();
   /// Sets the unit's output "el_CenteringUnitEn", which is for the centering of the media.
   void EnableCentering(bool on) { centering_ = on; }

@@ -29,10 +29,10 @@ void RollLift::Step() {
   // "Settings.Belt.PressureRollTimeout" is 0. Otherwise LiftWhenUnused lifts it again.
   const bool isStopped = Plotter.emergencyHalt != 0 || (isHalted_ && !wasHaltedBefore);
   // After a stop the roll must not come down by itself. So a selected roll that is not down yet is turned
-  // back. A roll that already rises would otherwise come down again as soon as it is up. In the state
-  // `downDelay` the roll has only just come down, and an emergency may raise it by cutting its air. There it
-  // is turned back even if it is not selected any more, because this state does not look at the selection. In
-  // the state `down`, StayDown decides what a stop does.
+  // back. A roll that already rises would otherwise come down again as soon as it is up.
+  // A roll that has only just come down (`downDelay`) is turned back even if the operator has deselected it
+  // meanwhile. An emergency may cut the air that holds it down: the roll then rises, and would come down
+  // again when the air is back. In the state `down`, StayDown decides what a stop does.
   const bool isToComeDown =
       state_.Is(State::downDelay) || (words.pressureRoll != 0 && !state_.Is(State::down));
   if (isStopped && isToComeDown) TurnBack();
@@ -214,7 +214,7 @@ void RollLift::WatchPosition() {
   if (TheApp->debugAutomation) return;
   const bool isSentDown = frame_.downOutput != 0;
   if ((isSentDown ? words.rollDown : words.rollUp) != 0) {
-    // The roll is where it was sent, so an error of a late roll ends.
+    // The roll is where it was sent, so the error of a late roll ends, if CheckUnit has not ended it before.
     const RollFrame::Error error = frame_.error;
     if (error == RollFrame::downTimeout || error == RollFrame::upTimeout) frame_.error = RollFrame::noError;
     notUp_.Reset();

@@ -156,11 +156,11 @@ void RollModes::EndStartRequestWithStop() {
 
 void RollModes::Rest() {
   constexpr int delayMs = 300;  // for which the roll waits before it enters an active mode
-  // The E+L unit controls the edges and the tension of the media. The first two calls are for its tension
-  // controller, and the third has its motor follow the media. While the roll rests and no job is at work, the
-  // E+L unit's own buttons can jog that motor.
+  // The E+L unit controls the edges and the tension of the media. With "Motion.EL.WithGrip" FollowMedia has
+  // the unit's motor take its speed from the tension controller, so the controller has to be on. While the
+  // roll rests and no job is at work, the unit's own buttons can jog that motor.
   edgeUnit_.EnableController();
-  edgeUnit_.ClearIntegral();
+  edgeUnit_.ClearIntegral();  // only for what the monitors show
   edgeUnit_.FollowMedia();
   const bool jogs = frame_.motor->IsJogging(0);
   if (!jogs && !frame_.motor->IsMoving(0) && !CurrentJob.isAtWork) edgeUnit_.FollowButtons();
@@ -235,7 +235,7 @@ void RollModes::EnterFollowMode() {
   fixedSpeed_ = 0;
   followingMandate_ = {};        // takes a new mandate: the next stop ends it, and with it the following
   edgeUnit_.EnableController();  // switches on the tension controller of the E+L unit
-  // A belt that runs in reverse counts as standing too.
+  // A belt that runs in reverse counts as standing too: in the state `begin` the roll does not follow it.
   if (std::abs(std::int64_t{axis_.speed}) < standstill && frame_.BeltSpeed() < standstill) {
     // A drive with software limits would carry the jog out as a move, whose speed the gateway cannot set.
     SetLimits(0, 0);
@@ -296,8 +296,9 @@ void RollModes::WaitAtStart() {
 }
 
 void RollModes::SetOff(bool mayFollow) {
-  // A roll that the belt does not pull must not go back either, so it stands. A roll that the belt pulls goes
-  // forward in any case, so it is already allowed to go back, as in the state `follow`.
+  // A roll that the belt does not pull must not go back either, so it stands. Once the belt pulls the roll,
+  // the roll may also go back, as it has to in the state `follow`. There only Regulate sets this anew, and it
+  // runs only with a homed roll on a ready machine.
   AllowReturn(IsPulledForward());
   // With `belt` the gateway computes the roll's speed from that of the belt.
   Select(belt);
@@ -309,8 +310,8 @@ void RollModes::SetOff(bool mayFollow) {
 void RollModes::Follow() {
   // Regulate goes by the roll's position, which has a meaning only after a homing.
   if (MachineState == MachineStateCode::ready && axis_.refDone != 0) Regulate();
-  // The E+L unit has a motor of its own, which follows the media. The unit's settings may have changed since
-  // the roll began to follow the belt. FollowMedia takes them over when the roll is at an end of its range.
+  // The E+L unit has a motor of its own, which follows the media. At each end of the roll's range FollowMedia
+  // takes over what has changed in the unit's settings.
   if (IsAtMinimum()) edgeUnit_.FollowMedia();
   if (axis_.position > MaxRange()) {
     edgeUnit_.FollowMedia();
@@ -359,8 +360,7 @@ RollModes::Source RollModes::KeepFromMinimum(Source source, bool isAdvancing) {
     edgeUnit_.FollowMedia();  // for the motor of the E+L unit
     return source;
   } else {
-    // The belt runs, but makes no advance. For example, it jogs. The roll then stays where it is. The next
-    // call changes nothing for the motor, because the motor gets the fixed speed 0.
+    // The belt runs, but makes no advance. For example, it jogs. The roll then stays where it is.
     AllowReturn(false);
   }
   // With the fixed speed 0 the roll stands.
@@ -401,8 +401,7 @@ void RollModes::StopSoftly() {
   // After a stop the belt stands at once. With the usual ramp the roll would still go on over the belt.
   if (!followingMandate_.Holds()) axis_.jogDec = followRamp;
   Hold();
-  // A motor that is not ready (`haltInput`) counts as standing, whatever its speed. Only motor boards
-  // report that, so with the servo drive that the roll has the speed alone counts.
+  // A motor whose driver reports a halt (`haltInput`) counts as standing, whatever its speed.
   if (axis_.haltInput != 0 || std::abs(std::int64_t{axis_.speed}) < standstill) {
     state_.Go(State::stopped);
     words.followStartRequest = 0;

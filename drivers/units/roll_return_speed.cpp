@@ -42,7 +42,7 @@ void RollReturnSpeed::Tune(bool isAdvancing) {
 
   // When the roll begins to go forward with an advance, its drift since the advance before tells how good the
   // return speed is. A roll that begins near the minimum also has to return slower. A roll at its home switch
-  // learns nothing.
+  // learns nothing: it may have been stopped there, and then its drift says nothing about the return speed.
   if (compensation < 1 || !isAdvancing || frame_.Axis().homeInput != 0) {
     hasLearned_ = false;
   } else if (!std::exchange(hasLearned_, true)) {

@@ -57,6 +57,7 @@ void WasherBlade::Step(const std::optional<TWFrequest>& move, bool isStopped, bo
       driver_.Finish(axis_, ticket_);
       return state_.Go(State::idle);
     case State::error:
+      // After a failure the blade refuses each request until the machine is started anew.
       if (move) driver_.Finish(axis_, move->ticket, errorDriver);
       return;
   }

@@ -139,7 +139,9 @@ bool WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t spee
   // The axis `raise` makes the move of the drawer. The request to `whole` only keeps its callers waiting,
   // until EndRaise lets them go.
   const std::scoped_lock lock(moveMutex_);
-  if (IsMoving(raise)) return false;  // refuses even `moveStop`; Abandon turns back a drawer on its way up
+  // A move under way is not replaced, so a new one is refused, and so is `moveStop`. A caller who wants to
+  // end the move early calls Abandon. A drawer on its way up then goes back down.
+  if (IsMoving(raise)) return false;
   raiseMandate_.set(TWFmandate::Current());
   // `moveStop` begins no move. So no call of EndRaise would follow, and a request to `whole` would keep its
   // callers waiting.
@@ -256,7 +258,8 @@ void WasherUnit::BeginRaise() {
 void WasherUnit::BeginLowering() {
   RunBrushes(false);
   // `brushStop` is set at the end of a feed, in a pause and in an emergency. Then the washer uses no water,
-  // so it goes down at once. Otherwise its washing ends here, and the water has to run off first.
+  // so it goes down at once, and ServeBrushRequests ends its washing. Otherwise the washing ends here, and
+  // the water has to run off first.
   if (words.brushStop == 0) {
     StopWashing();
     return raise_.Go(RaiseState::wait);
@@ -397,9 +400,10 @@ void WasherUnit::ServeBrushRequests() {
     RunBrushes(AreBrushesCool());
     wantsBrushStart_ = false;
   }
-  // The brushes stop when the belt has ended its advance. While `brushStop` is set and the belt stands,
-  // FollowBrushStop wants a stop in every cycle. So a start that the lines above have asked for is taken back
-  // here, before the inverter's driver has seen it.
+  // The brushes stop when the belt has ended its advance. IsMoving is true during an advance, but not during
+  // a feed, which is a jog. While `brushStop` is set and the belt stands, FollowBrushStop wants a stop in
+  // every cycle. So a start that the lines above have asked for is taken back here, before the inverter's
+  // driver has seen it.
   if (wantsBrushStop_ && (belt_ == nullptr || !belt_->IsMoving(0))) {
     StopWashing();
     RunBrushes(false);
@@ -425,7 +429,7 @@ void WasherUnit::FollowBrushStop() {
     wantsBrushStart_ = true;
   } else if (words.status == 0) {
     // A washer that is switched off goes down, and BeginLowering has stopped its brushes. So a stop that is
-    // still wanted is dropped.
+    // still wanted is dropped. Otherwise it could end the next washing.
     wantsBrushStop_ = false;
   }
 }

@@ -109,8 +109,7 @@ bool TWFauto::Start(Pace pace) {
     }
     needsRestart = true;
   }
-  // This message needs no argument, so the panel ignores the 1.
-  if (needsRestart) TWFapp::PostPanelUpdate(TWFpanelPost::askForRestart, 1);
+  if (needsRestart) TWFapp::PostPanelUpdate(TWFpanelPost::askForRestart, /*ignored=*/1);
   return true;
 }
 

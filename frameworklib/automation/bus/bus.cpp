@@ -145,7 +145,7 @@ bool ACC_BUS::Connect(Progress progress) {
   }
   if (busFlags_ == busNone) return true;  // no device is on a bus
 
-  // At least 3 s have to pass between a disconnect and the next connect.
+  // The buses connect 3 s after the last disconnect at the earliest.
   WaitReconnectDelay();
   // The usual values stand in for settings that nobody has made.
   if (guardTime == 0) guardTime = 500;  // ms
@@ -199,8 +199,8 @@ bool ACC_BUS::TransmitPDOs() {
 
 void ACC_BUS::Disconnect() {
   // First the devices may send their last outputs, and the buses may stop their nodes. Then the nodes are
-  // released, and at last the buses are closed: CANopen, then the gateways, Modbus and the soft PLC. The list
-  // `kinds_` has another order, in which the buses connect.
+  // released, and at last the buses are closed. The order in which they are closed is listed here, because
+  // `kinds_` has the order in which they connect.
   for (const ACC_DEVptr& device : devices_) device->Shutdown();
   for (const ACC_BUSKIND& kind : kinds_) {
     if (IsInUse(kind)) kind.bus->Shutdown();

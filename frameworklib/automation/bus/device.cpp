@@ -192,9 +192,10 @@ void ACC_DEV::LogEmergency(const Emergency& raised) const {
 }
 
 void ACC_DEV::ReportFullQueue(int number) {
-  // The error shows one number for the node. Each gateway has 198 such numbers, and the numbers of a line
-  // begin at 64 times the line's number. So only 6 are left for line 3, which an address can name, but where
-  // no driver has a device. For a node that is behind no gateway, the error shows the node's own number.
+  // The error shows one number for the node. A line of a gateway has the nodes 0 to 63, so it takes 64 such
+  // numbers. Each gateway has 198, which leaves only 6 for line 3. An address can name that line, but no
+  // driver has a device there. On the computer's own CAN bus gateway and line are 0, so the error shows the
+  // node's own number.
   constexpr int numbersPerGateway = 198, numbersPerLine = 64;
   constexpr std::uint32_t loggedEntries = 8;  // the newest ones
   for (std::uint32_t i = 0; i < loggedEntries; ++i) {

@@ -6,7 +6,6 @@
 #include "frameworklib/automation/softplc/plc_bus.h"
 
 std::vector<ACC_BUSKIND> ACC_BusKinds() {
-  // The buses connect in this order: CANopen, then the soft PLC, then the gateways, then Modbus.
   return {
       {"ixxat_can", busCanopen, std::make_shared<XAT_BUS>()},
       {"shm", busSoftPlc, std::make_shared<PLC_BUS>()},

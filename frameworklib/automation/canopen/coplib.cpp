@@ -68,8 +68,8 @@ const char* twCoplibGetVersion() {
 std::int32_t twCoplibInit(const CopConfig* config, const char** fileName) {
   return Guard([&]() -> CopFailure {
     if (library) return CopLibException("bad api call (called twCoplibInit function more than once)");
-    // Without a configuration the generation is 0, so no library is loaded. The former `log` stays, and gets
-    // the texts of later failures.
+    // Only tests give no configuration. The generation is then 0, so no library is loaded. The former `log`
+    // stays, and gets the texts of later failures.
     storedConfig = config != nullptr ? *config : CopConfig{.generation = 0, .log = storedConfig.log};
     library = std::make_unique<CopApp>(storedConfig.generation, fileName);
     return std::nullopt;

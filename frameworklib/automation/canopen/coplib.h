@@ -22,8 +22,8 @@
 [[nodiscard]] const char* twCoplibGetVersion();
 
 /// Loads the CANopen library of the generation that `config` names: 4, 5 or 6. `fileName`, unless null, gets
-/// the name of the library's file. For any other generation the function succeeds, but no library is loaded
-/// and every later operation fails.
+/// the name of the library's file. The program asks for no other generation. With another one the function
+/// would succeed but load no library, and every later operation would fail.
 std::int32_t twCoplibInit(const CopConfig* config, const char** fileName);
 /// Lets go of the library, so that twCoplibInit can load one again. Does nothing, and returns 0, when
 /// twCoplibInit has not succeeded before.

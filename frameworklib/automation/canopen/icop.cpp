@@ -87,7 +87,7 @@ void ICop::Init(const char** fileName) {
                           CopLibException::noLibrary);
   }
   if (fileName != nullptr) *fileName = generation_.fileName;
-  // When the library lacks several functions, the order decides which of them the failure names.
+  // The order matters only for the text of a failure, which names the first function that the library lacks.
   for (const int function : LookupOrder(generation_)) {
     if (function == CopDll::GetStatus && !generation_.hasGetStatus) continue;
     dll.functions[function] = dll.module->function<void()>(texts[function].name);

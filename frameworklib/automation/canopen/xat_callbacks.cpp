@@ -49,7 +49,8 @@ void TakeEvent(int kind, int detail, int node) {
     case rxPdoEvent:
       return Report(accRxPdoEvent, detail, node);
     case overrunEvent:
-      // This error has the node as its first detail. The errors above have it as their second.
+      // Both errors of a full queue, this one and accInternalQueueOverrun, have the node as their first
+      // detail. Here `detail` says which queue of the library was full.
       return Report(accQueueOverrun, node, detail);
   }
 }
@@ -97,8 +98,9 @@ void ACC_DEV_XAT::OnEvent(std::uint16_t board) {
     std::uint8_t kind = 0, detail = 0, nodeId = 0, extra = 0;
     const CopEventArgs event{&kind, &detail, &nodeId, &extra};
     if (const int result = COPLIB_GetEvent(&from.board, &event); result != 0) {
-      // The queue is empty, or the read has failed. While the bus is being shut down, a failed read is no
-      // error.
+      // The queue is empty, or the read has failed. While the bus is being shut down, nodes that were
+      // reset may still report that they have booted. Nobody needs these events, and a failed read of them is
+      // no error.
       if (!stopping_) EndOfQueue(result, accEventReadFailed);
       return;
     }

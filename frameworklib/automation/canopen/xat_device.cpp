@@ -29,8 +29,8 @@ constexpr int queueFull = static_cast<int>(plat::canopen::Status::transmit_queue
 ACC_DEVptr ACC_DEV_XAT::Create(std::string_view address) {
   constexpr std::string_view prefix = "ixxat_can:";
   auto device = std::make_shared<ACC_DEV_XAT>();
-  // ACC_BUS also calls this for an address that has the prefix further behind. Such an address gives a device
-  // that is on no bus.
+  // ACC_BUS would also pass on an address that has the prefix further behind, but no driver has such an
+  // address. The device would be on no bus.
   if (!address.starts_with(prefix)) return device;
   device->busType = busCanopen;
   device->node = ACC_NumberAfter(address, prefix).value_or(0);

@@ -96,8 +96,8 @@ bool ACC_DEV_XAT::ConnectBus(int generation) {
   for (const ACC_DEVptr& device : devices) {
     if (!AsNode(device).ConnectNode(watched)) return false;
   }
-  // Then the nodes that use heartbeats or guarding get the settings by which they and the master watch each
-  // other.
+  // Now that all nodes are set up, those that use heartbeats or guarding get the settings by which they and
+  // the master watch each other. The master begins to watch the nodes with the start command below.
   for (const ACC_DEVptr& device : devices) {
     if (!AsNode(device).WriteSupervision(watched)) return false;
   }
@@ -111,13 +111,14 @@ bool ACC_DEV_XAT::TryInitBoard(int generation) {
 }
 
 bool ACC_DEV_XAT::LoadLibrary(int generation) {
-  // COPLIB_Init tells the name of the file only when it loads the library, so the name is kept for later
-  // calls.
+  // COPLIB_Init writes the name of the file only when it loads the library. Later calls of this function find
+  // the name here, and enter the same version again.
   static const char* libraryFile = nullptr;
   if (generation == 0) return false;
   generation_ = generation;
-  // The result of COPLIB_Init is not needed. It is also false when the library is loaded already. Without a
-  // library each later call fails, so the start ends because the board can't be opened.
+  // The result of COPLIB_Init is not needed. It is also false when the library is loaded already. That
+  // library is the right one, because the program always asks for the same generation. Without a library each
+  // later call fails, so the start ends because the board can't be opened.
   const CopConfig config{generation, COPLIB_LogCallback};
   COPLIB_Init(&config, &libraryFile);
   if (std::string version; libraryFile != nullptr && SYS_GetFileVersion(libraryFile, version)) {
@@ -140,8 +141,8 @@ int ACC_DEV_XAT::InitBoard(int attempts, std::uint8_t selection) {
   to.board.boardOut4 = &foundOfGeneration4;
   to.board.boardOut = found.data();
 
-  // The board gets one attempt with generation 4, which only tests use, and `attempts` with the others. After
-  // each failure there is a pause, which ends at once when the program is about to end.
+  // After each failure there is a pause, which ends at once when the program is about to end. Generation 4
+  // gets a single attempt, whatever `attempts` says, but only tests use that generation.
   for (int left = generation_ == 4 ? 1 : attempts;;) {
     const int result = COPLIB_InitBoard(&to.board);
     if (result == 0) boardHandle_ = to.handle;
@@ -223,7 +224,8 @@ bool ACC_DEV_XAT::CreatePdo(std::uint8_t direction, int index, int cobId, int si
   auto number = static_cast<std::uint8_t>(index + 1);
   const CopPdoArgs pdo{&number, direction, eventDriven, static_cast<std::uint8_t>(size),
                        static_cast<std::uint16_t>(node + cobId)};
-  // Every failure is reported with the same detail, the number 1. The library's status stands in the log.
+  // The error names the node, but not the reason of the failure, so its first detail is always 1. The reason,
+  // which is the library's status, stands in the log.
   return Check(COPLIB_CreatePDO(&to.board, &to.node, &pdo) != 0 ? 1 : 0, error, node);
 }
 
@@ -282,8 +284,8 @@ void ACC_DEV_XAT::ShutdownBus() {
   stopping_ = true;
   // A legacy machine sets `keepNodes`, because its units are to run on with their outputs.
   if (TheBus.keepNodes) return;
-  // Commands without a node's number go to all nodes. The first one ends the exchange of data, and the second
-  // one starts each node anew.
+  // Commands without a node's number go to all nodes. The first one ends the exchange of data. The second one
+  // restarts the devices, so they are left as if they had just been switched on.
   COPLIB_StopNode(&all.board, &all.node);
   COPLIB_ResetNode(&all.board, &all.node);
 }

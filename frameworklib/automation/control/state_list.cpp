@@ -29,9 +29,10 @@ void TWFstateList::SetTitle(std::string_view title, Names names) {
     title_ = std::string(plat::cut(title, longestName)) + ":";
     names_ = std::move(names);
     state_ = 0;
-    log = false;
-    // When another list has the same title, this list takes that list's place in the registry and gives up
-    // its own. Otherwise this list keeps its place, or gets one at the end.
+    log = false;  // changes of state are logged only after somebody has switched that on in a monitor
+    // Another list can have the same title, for example when somebody still holds a driver from before a
+    // restart of the machine. This list then takes that list's place in the registry and gives up its own.
+    // Otherwise this list keeps its place, or gets one at the end.
     const auto sameTitle = std::ranges::find_if(
         all, [&](const TWFstateList* list) { return list != this && list->title_ == title_; });
     if (sameTitle == all.end()) return std::ranges::count(all, this) != 0 || Registry::Append(all, this);

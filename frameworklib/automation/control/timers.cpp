@@ -41,7 +41,8 @@ void DelayTimer::SetOffDelay(int ms) {
 
 void DelayTimer::Write(int value) {
   const auto byte = static_cast<std::uint8_t>(value);
-  // A change between two values other than 0 counts as switching on, too.
+  // SetOnDelay and SetOffDelay each clear the other's delay, so at most one of the two is above 0. Every new
+  // value other than 0 counts as switching on.
   const int delayMs = byte != 0 ? onDelayMs_ : offDelayMs_;
   if (byte != value_ && delayMs != 0) {
     deadline_ = plat::ticks() + delayMs * plat::ticks_per_ms;

@@ -31,8 +31,9 @@ bool TWFaxisRequests::Accept(TWFmotion motion, bool on) {
   // Each request clears the error that the axis still shows.
   ClearError();
   // An earlier stop must not end the new motion, so it is forgotten here. This also happens when a jog or
-  // torque is only withdrawn. For a homing or a driver's own request the stop need not be forgotten, because
-  // the drivers do not look at `stopRequest` during these two.
+  // torque is only withdrawn. A homing or a driver's own request can't be ended by the stop, because the
+  // drivers do not look at `stopRequest` during these two. So the stop stays, and a move that is still under
+  // way can obey it.
   if (motion != TWFmotion::home && motion != TWFmotion::own) axis_.stopRequest = stopNone;
   // A request that was withdrawn before keeps its ticket until its motion has ended. So it can be withdrawn
   // once more, and the caller waits for that end.
@@ -143,8 +144,9 @@ TWFrequest TWFaxisRequests::Current(TWFmotion motion) const {
 void TWFaxisRequests::LetWaitersGo(TWFticket ticket) {
   const std::scoped_lock lock(mutex_);
   Slot& slot = slots_[KindOf(ticket)];
-  // Whoever waits for a withdrawn request waits until its motion has ended. Nobody waits any more for a
-  // signalled request or for an older one of its kind.
+  // The slot holds the newest request of this kind, which may be newer than `ticket`. If it is withdrawn,
+  // whoever waits for it or for an older one waits until the motion has ended. If it is signalled, nobody
+  // waits for any of them any more.
   if (!slot.request.on || slot.signalled) return;
   // If an error was stored for the motion (`failure_`), the waits fail.
   ReleaseWaiters(ticket, failure_);

@@ -313,8 +313,8 @@ std::string TWFdrv::DumpObject(const TWFsdoName& row) {
   const auto keep = [&](int length) { data.resize(std::clamp<int>(length, 0, longestDumpedObject)); };
   if (device->busType == busSoftPlc) {
     if (IsLeftOutBehindPlc(row)) return {};
-    // ReadSdo would only read zeros here. ReadObject reads nothing unless the driver overrides it, which no
-    // driver of this program does.
+    // ReadSdo would only read zeros here, so the driver has to override ReadObject to read the objects. No
+    // driver of this program does that. So each of these lines says "Read Error!".
     keep(ReadObject(row.index, row.subIndex, data));
     return PlcDumpLine(row, data);
   }

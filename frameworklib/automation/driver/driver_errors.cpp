@@ -64,7 +64,7 @@ void TWFdrv::RaiseError(int code, int sub1, int sub2, int sub3, std::string_view
 }
 
 TWFdrv::Status TWFdrv::GetStatusText(TWFdrv* driver, int axis) {
-  constexpr std::size_t longestText = 79;  // in bytes
+  constexpr std::size_t longestText = 79;  // The most bytes of a status text. A longer one is cut.
   if (driver == nullptr || driver->stage_ == Stage::over) return {Status::offline, "Offline"};
   if (const std::string text = Message(driver, infoErrorMessage, axis); !text.empty()) {
     return {Status::error, std::string(plat::cut("Error: " + text, longestText))};

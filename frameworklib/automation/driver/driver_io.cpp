@@ -50,7 +50,8 @@ TWFioList TWFdrv::GetIoList() const {
       shownRows = 0;
       add(Row::title, row.name, {0, 0});
     } else if (row.code > TWFio::rxPdo) {
-      // The row begins a process-data object. The codes of the sent objects are above those of the received.
+      // The row begins a process-data object. The objects that are sent to the device have higher codes than
+      // those that are received from it.
       transmitted = row.code > TWFio::txPdo;
       number = row.code - (transmitted ? TWFio::txPdo : TWFio::rxPdo);
       offset = 0;

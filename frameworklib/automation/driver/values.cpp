@@ -57,8 +57,8 @@ void TWFanswer::Clear() {
 }
 
 bool TWFanswer::Set(std::initializer_list<TWFvalue> values) {
-  // `values` may repeat some of the old values. It holds copies of them, so `kept_` can be cleared at once.
-  // But these copies still point to the old texts, so the texts live until this function ends.
+  // `kept_` holds the old values. `values` may repeat some of them, but as copies, so `kept_` can be cleared
+  // at once. These copies still point to the old texts, so the texts live until this function ends.
   const auto oldTexts = std::exchange(texts_, {});
   kept_.clear();
   values_ = {};

@@ -108,7 +108,8 @@ constexpr std::uint32_t blockLine = iobBlockLine << 24;
 ///   bit 31         is always set
 [[nodiscard]] std::uint32_t MappingWord(const ACC_IOADDRESS& field) {
   // A node can have 8 process-data objects in each direction. A function block has 4 words in their place.
-  // Each object or word has two halves.
+  // Each object or word has two halves. The place fits into 10 bits up to the highest number that a node or
+  // block can have, ACC_IOADDRESS::maxNode.
   const int pdosPerNode = field.line == iobBlockLine ? 4 : 8;
   const int index = ((field.node - 1) * pdosPerNode + field.pdo) * 2 + field.offset / 32;
   return (index & 0x3FF) | field.offset % 32 << 11 | field.size << 16 | field.line << 24 |
@@ -217,7 +218,8 @@ bool IOB_FB::Download(IOB204_GATEWAY& gateway) {
   // same.
   for (std::size_t i = 0; i < kind_.parameters.size(); ++i) WriteParameter(static_cast<int>(i));
   // Each binding is sent as two mapping words: the first tells the gateway where the value comes from, the
-  // second where it goes. The layout of a mapping word stands at MappingWord.
+  // second where it goes. The layout of a mapping word stands at MappingWord. The bindings of the inputs are
+  // objects of the block. For those of the results the gateway has a command of its own (MapPdoToPdo).
   int subIndex = 0;
   for (const Binding& binding : inputBindings_) {
     const auto source = ACC_IOADDRESS::Of(binding.address);
@@ -269,8 +271,9 @@ void IOB_FB::TransmitInputs(IOB204_GATEWAY& gateway) {
     const std::uint64_t value = std::uint64_t{high} << 32 | low;
     if (value == lastSent_[word]) continue;
     lastSent_[word] = value;
-    // The word is sent whole. A half with a binding has the value that the gateway has reported last. The
-    // gateway goes on setting this half by itself (see BindInput).
+    // The word is sent whole. A half with a binding has the value that the gateway has reported last, and
+    // goes back to the gateway even when only this half has changed. The value does not stay there, because
+    // the gateway goes on setting this half by itself (see BindInput).
     gateway.AddPdo(iobBlockLine, number_, word + 1, value);
     TheBus.counters.txMessages.fetch_add(1);
   }

@@ -419,7 +419,8 @@ int IOB204_GATEWAY::MapIn(int line, int node, InputKind kind, int pdo, Reports r
   {
     const std::scoped_lock lock(inputsMutex_);
     // The list outlives a connection. So an input that was mapped before gets its former index again. If
-    // UpdateMapIn has changed its `pdo` meanwhile, it gets a new index.
+    // UpdateMapIn has changed its `pdo` meanwhile, it gets a new index, and the former one stays unused. A
+    // restart of the machine makes a new link to the gateway, with an empty list.
     const auto known = std::ranges::find(inputs_, wanted);
     if (known == inputs_.end() && inputs_.size() == maxInputs) return 0;
     index = static_cast<int>(known - inputs_.begin()) + 1;

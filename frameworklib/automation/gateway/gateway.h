@@ -308,8 +308,9 @@ class IOB204_GATEWAY {
   /// Hands the input or result words in a message to the function block that they belong to.
   [[nodiscard]] bool OnBlockWords(const IOB_PDO& pdo, std::span<const std::uint8_t> message);
   /// Compares the timestamps of process data, which come from the gateway's clock, with this computer's
-  /// clock. Logs when the gateway's clock has gained more than 10 s. `device` and `pdo` tell which process
-  /// data came with this timestamp.
+  /// clock. Logs when the gateway's clock has gained more than 10 s. Process data that come late are not
+  /// logged, because they make the gateway's clock seem to have lost time. `device` and `pdo` tell which
+  /// process data came with this timestamp.
   void CheckJitter(std::uint32_t timestamp, const ACC_DEV& device, int pdo);
 
   /// Reports a bus error whose first sub-code is this gateway's number.

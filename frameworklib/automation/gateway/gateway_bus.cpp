@@ -8,8 +8,8 @@
 
 std::optional<IOB_ADDRESS> IOB_ADDRESS::Parse(std::string_view address) {
   IOB_ADDRESS place{.gateway = ACC_NumberAfter(address, "tarn_iob:").value_or(0)};
-  // Each address that the program uses here names a line and a node. An address without them would count as
-  // line 0 and node 0. Line 3 is accepted as well, but the program does not configure the nodes there.
+  // Each address that the program uses here names a node on line 0 or 1. An address without a line and a node
+  // would count as line 0 and node 0. The form of an address also allows a line 3, which no gateway has.
   for (const auto& [key, line] : {std::pair("can0:", 0), std::pair("can1:", 1), std::pair("can3:", 3)}) {
     const auto node = ACC_NumberAfter(address, key);
     if (!node) continue;

@@ -29,7 +29,7 @@ constexpr int garbledLimit = 3;
 
 void IOB204_GATEWAY::CallbackThread() {
   TWFlogger::Printf(logChannel_, "Callback Thread started!");
-  toldResetCounter_ = false;
+  toldResetCounter_ = false;  // OnHeartbeat logs the gateway's reset counter once for each connection
   std::array<std::uint8_t, packetLimit> buffer;
   int garbled = 0;
   while (garbled < garbledLimit) {
@@ -160,8 +160,8 @@ bool IOB204_GATEWAY::OnHeartbeat(std::span<const std::uint8_t> message, bool log
 }
 
 bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
-  // The general status is that of all CAN lines together. With one of these values it tells of a failure. The
-  // value 10 has no name.
+  // The general status is that of all CAN lines together. With one of these values it tells of a failure.
+  // Only the gateway's firmware knows which failure the value 10 stands for.
   constexpr std::uint8_t failures[] = {IOB_STATUS::error, IOB_STATUS::criticalError, 10};
   const auto state = IOB_Read<IOB_LINE_STATE>(message);
   if (!state) return false;
@@ -182,8 +182,8 @@ bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
     IOB_REPLY reply;
     if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) {
       // The gateway does not tell what has failed. This is an error too, because the inputs of some node may
-      // no longer arrive. The error counts the lines from 1. After a missing answer the program asks about no
-      // further line.
+      // no longer arrive. The error counts the lines from 1. A gateway that does not tell is not asked about
+      // the other line either.
       if (!ending_) SetError(accGatewayCommandFailed, line + 1);
       break;
     }

@@ -57,8 +57,8 @@ bool ACC_DEV_IOB::PrepareFirmwareUpdate() {
 }
 
 ACC_DEV::Update ACC_DEV_IOB::UpdateFirmware(const std::string& path) {
-  // The bootloader gets this time before the program connects to it, in addition to the 15 s that
-  // PrepareFirmwareUpdate has waited.
+  // Before the firmware of a node is sent, the gateway's bootloader gets 30 s to start. PrepareFirmwareUpdate
+  // has already waited for the first 15 s.
   constexpr int bootloaderMs = 15'000;
   const auto firmware = IOB204_FIRMWARE::Load(path, link_->LogChannel());
   if (!firmware || TheBus.stopRequest.wait(bootloaderMs)) return Update::failed;

@@ -82,10 +82,10 @@ std::optional<IOB204_FIRMWARE> IOB204_FIRMWARE::Load(const std::string& path, in
   IOB204_FIRMWARE firmware;
   firmware.lineCount_ = static_cast<int>(lines.size());
   const int linesPerBlock = LinesPerBlock(firmware.lineCount_);
-  // The last block is to be shorter than the others. When no number of lines per block makes it so,
-  // `linesPerBlock` is 0, and the package has a multiple of 10 lines. The first block then gets 9 lines and
-  // each later one 10, which leaves 1 line for the last. `room` is the number of lines that fit into the next
-  // block.
+  // The last block is to be shorter than the others, because the bootloader may need such a block to find the
+  // end of the firmware. When no number of lines per block makes it so, `linesPerBlock` is 0, and the package
+  // has a multiple of 10 lines. The first block then gets 9 lines and each later one 10, which leaves 1 line
+  // for the last. `room` is the number of lines that fit into the next block.
   int room = linesPerBlock != 0 ? linesPerBlock : mostLines - 1;
   for (auto line = lines.begin(); line != lines.end();
        room = linesPerBlock != 0 ? linesPerBlock : mostLines) {
