@@ -62,8 +62,7 @@ class TWFaccounts {
 
   /// Returns the text in a form that hides it from a glance. Each byte is changed in a way that depends on
   /// its place. With `letters` the result has only letters from 'a' to 'z'. These can't be turned back into
-  /// the text, because several bytes share each letter. This function does not protect passwords. Nothing in
-  /// the program calls it.
+  /// the text, because several bytes share each letter. This function does not protect passwords.
   [[nodiscard]] static std::string ScrambleToLetters(std::string_view text, bool letters);
 
   /// Adds an account to the list `users` or `admins` and returns 0. Returns errorNameTaken when one of the

@@ -32,7 +32,8 @@ auto ListOrder(const TWFerrorDef& entry) {
 /// Returns how well an entry of the registry fits a raised error (`request`) of the same code. A higher
 /// number is better, and 0 means that the entry does not fit. An entry that is for the request's own unit or
 /// axis, or has the same first sub-code, fits better than one that has only the code in common with the
-/// request. Different sub-codes do not rule out an entry for the request's own unit or axis.
+/// request. Different sub-codes do not rule out an entry for the request's own unit or axis. So a driver's
+/// general text, which is registered without sub-codes, can also serve for sub-codes that have no text.
 int Fit(const TWFerrorDef& entry, const TWFerrorDef& request) {
   constexpr int agreement = 0x100;  // entries that have only the code in common get less than this
   // Points for all that entry and request have in common. The same unit gives more points than the same axis,
@@ -73,8 +74,7 @@ int Fit(const TWFerrorDef& entry, const TWFerrorDef& request) {
   return entry.sub3 != 0 ? 12 : 14;
 }
 
-/// Returns the text for a negative code, which tells why an account was refused. AddAccount returns -1 and -3
-/// (see accounts.h). Two accounts may have the same password, so nothing in the program raises -2.
+/// Returns the text for a negative code, which tells why an account was refused.
 std::string_view AccountMessage(int code) {
   switch (code) {
     case -1:
@@ -264,6 +264,8 @@ TWFerrors::Entry TWFerrors::Find(const TWFerrorDef& request) const {
   for (const Entry& entry : entries_) {
     if (entry->code != request.code) continue;
     const int fit = Fit(*entry, request);
+    // Of entries that fit equally well, the one that was registered first counts. A driver that has a
+    // general text registers it before its other texts.
     if (fit <= bestFit) continue;
     best = &entry;
     bestFit = fit;
@@ -285,8 +287,8 @@ TWFerrorEvent TWFerrors::DescribeError(int code, int sub1, int sub2, int sub3, s
   request.sub2 = sub2;
   request.sub3 = sub3;
   request.text = text;
-  // Here an empty text also counts as a custom text. So the message of an unregistered error always ends with
-  // a line for the custom text, even if that line is empty. BuildErrorEvent leaves out the empty line.
+  // `text` counts as a custom text even when it is empty. All that an empty text adds is an empty line at the
+  // end of the message of an unregistered error.
   return MakeEvent(request, Find(request).get(), RequestText::custom);
 }
 

@@ -52,8 +52,9 @@ class TWFlanguages {
   /// Returns the line of that key, or null when the table has none.
   [[nodiscard]] const TWFtranslation* Find(std::string_view key) const;
   /// Translates the keys of the text, which are its pieces in angle brackets, and takes over the rest as it
-  /// is. The colour of the result always tells whether the table holds all keys, also without the switch
-  /// "-check_localization".
+  /// is. The colour of the result tells whether the table holds all keys. With the switch
+  /// "-check_localization" the panel shows the text in this colour, so that missing translations can be seen.
+  /// Without the switch Translate drops the colour.
   [[nodiscard]] TWFtranslated LookUp(std::string_view text) const;
 
   /// The lines of the table, sorted by key. When a key is there twice, the first line counts.

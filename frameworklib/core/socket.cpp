@@ -505,7 +505,7 @@ int TWFsocket::Read(std::span<std::byte> buffer, bool exact) {
       return -1;
     }
     got += result.size;
-    // With a read buffer every read waits until `buffer` is full, as with `exact`.
+    // Without `exact` and without a read buffer, the data that have arrived first are enough.
     if (!exact && bufferSize == 0) break;
   }
   return static_cast<int>(got);

@@ -126,7 +126,8 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   bool SetKeepAlive(bool on);
 
   /// Gives Read a buffer of `size` bytes, which is filled by one call to the system. Many small reads then
-  /// need only few such calls. A size of 0 means no buffer.
+  /// need only few such calls. Each read then waits for all the bytes that it asks for, so the caller has to
+  /// know how many will come. A size of 0 means no buffer.
   void SetReadBuffer(int size);
   /// Gives Write a buffer of `size` bytes. What is written is then gathered there. It is sent when the next
   /// bytes no longer fit, by Flush, or by Close. A size above 0 stays until Reset: further calls do not

@@ -103,7 +103,7 @@ std::string TIME_Format(int flags, std::int64_t seconds, unsigned milliseconds, 
   const plat::Calendar at = plat::calendar(seconds, inUtc ? plat::Zone::utc : plat::Zone::local);
   std::string text;
   // The time 0 counts as no time, so a date with slashes is written as zeros then. A real date has a blank
-  // behind it. The zeros have none, so a time of day follows them directly.
+  // behind it, which separates it from a time of day.
   if (flags & timeDate) {
     text += seconds == 0 ? "00/00/00" : fmt::format("{:02}/{:02}/{:02} ", at.day, at.month, at.year % 100);
   }

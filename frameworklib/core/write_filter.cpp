@@ -57,7 +57,7 @@ bool WriteFilter_Init() {
   // It is no failure when the computer has no write filter, because files then need no commit.
   const int result = StartLibrary();
   if (result < 0 && result != WriteFilterException::no_filter) return false;
-  // The log also gets a channel "System", on which the program writes nothing.
+  // At present no part of the program writes on the channel "System".
   TWFlogger::RegisterChannel("System");
   return true;
 }

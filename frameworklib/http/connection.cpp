@@ -104,8 +104,8 @@ void TWFhttp::Session() {
     request.client = this;
     isForwarded = forward && forward->Matches(request.path, prefix_);
     // The credentials of a request that another web server answers are not checked here, because that server
-    // has accounts of its own. Wrong credentials are no failure here. The request then counts as one without
-    // a login.
+    // has accounts of its own. A request with wrong credentials goes on as one without a login.
+    // CheckCredentials returns false only when the client has gone or the server is being closed.
     if (!isForwarded && !request.CheckCredentials()) return false;
     hasLogin_ = request.accessLevel > levelNone;
     return true;
@@ -133,10 +133,9 @@ bool TWFhttp::Forward(const TWFhttpForward& rule, std::string_view request) {
 
 bool TWFhttp::Answer(const TWFhttpRequest& request) {
   if (request.isCors && request.IsMethod("OPTIONS")) return SendPreflight(request);
-  // A request for "/sse" subscribes this connection to the event stream. The reply to it has no end, so a
-  // browser sends no further request over this connection. Another client may repeat the request, and is
-  // then subscribed anew, unless it is the newest of the present subscribers. The repeated request of the
-  // newest subscriber is answered like one for any other path, usually with the status 404.
+  // A request for "/sse" subscribes this connection to the event stream, unless the connection already is the
+  // newest subscriber. A browser that is subscribed sends no further request over the connection, because the
+  // reply to the first one has no end.
   if (request.path == "/sse" && !SSE_IsNewest(*this)) return Subscribe(request);
   return AnswerFromResources(request);
 }

@@ -18,8 +18,8 @@ std::array<std::string, 2> Folders() {
   return {"Http", SYS_JoinPath(TheApp->dataFolder, "Http")};
 }
 
-/// Returns true for a path that leads neither out of its folder nor to another drive. Symbolic links are not
-/// looked at.
+/// Returns true for a path without control characters that leads neither out of its folder nor to another
+/// drive. Symbolic links are not looked at.
 bool IsPlainPath(std::string_view path) {
   const auto isForbidden = [](char c) { return c == '\\' || c == ':' || (c >= 0 && c < ' ') || c == 0x7f; };
   if (std::ranges::any_of(path, isForbidden)) return false;

@@ -18,7 +18,8 @@ struct TWFstaticFile {
   std::string_view contentType;     ///< empty when the file's extension is not known
   std::optional<std::string> path;  ///< nothing when the file is missing or lies outside the two folders
 };
-/// Finds the file that a client asks for by `path`. The last '?' of the path and what follows it are left
-/// out, because a query is no part of the file's name. An earlier '?' counts as a part of the name. When no
-/// such file may be sent, the result's `path` is empty.
+/// Finds the file that a client asks for by `path`. A query is no part of the file's name, so the last '?' of
+/// the path and what follows it are left out. A query must not have a '?' of its own, because the text before
+/// that '?' would then count as a part of the name. When no such file may be sent, the result's `path` is
+/// empty.
 [[nodiscard]] TWFstaticFile HTTP_FindStaticFile(std::string_view path);

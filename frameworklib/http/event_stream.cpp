@@ -83,7 +83,8 @@ Stream& TheStream() {
 
 /// Makes the sender ask the producer for the text of this channel. The producer is the resource that makes
 /// the texts. Returns false, and does nothing, when such a request was made for the same channel less than
-/// 100 ms ago.
+/// 100 ms ago. A caller that must not miss a change then adds the channel to `postponed`, so that the
+/// producer is asked again later.
 bool AskForText(Stream& stream, int channel) {
   const std::int64_t now = plat::ticks();
   std::int64_t last = stream.askedAt[channel];

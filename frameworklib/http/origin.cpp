@@ -31,8 +31,9 @@ bool IsListed(std::string_view origin) {
 }
 
 /// Returns true when a page may use this server with the login that the browser keeps. These are the pages of
-/// this server's host, of the browser's own computer, and of the sites that the setting "web_origins" lists.
-/// `address` is the page's address, or only its origin.
+/// this server's host, those that a program on the browser's own computer serves, such as
+/// "http://localhost:3000", and those of the sites that the setting "web_origins" lists. `address` is the
+/// page's address, or only its origin.
 bool IsPermitted(std::string_view address, const TWFhttpRequest& request) {
   constexpr std::string_view schemeEnd = "://";
   address = plat::trimmed_front(address);

@@ -52,7 +52,7 @@ void TWFhttpRelay::Interrupt() {
 
 bool TWFhttpRelay::Connect(const TWFhttpForward& rule) {
   if (upstream_.IsConnected()) return true;
-  // With `openChannel` the log would get a channel for this connection.
+  // With `openChannel` the log would tell of each new connection.
   if (!upstream_.Connect("HTTP-Fwd", rule.host, rule.port, connectTimeoutS, /*openChannel=*/false))
     return false;
   // The reader may still hold bytes of the last connection.

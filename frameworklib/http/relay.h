@@ -57,7 +57,9 @@ class TWFhttpRelay {
     bool isInterim = false;  ///< this reply only says that the other server is at work; another one follows
   };
 
-  /// Connects to the other server, unless there is a connection already. Returns false when that fails.
+  /// Connects to the other server, unless there is a connection already. Returns false when that fails. An
+  /// open connection always leads to the right server, because the client's connection keeps the one rule
+  /// that it began with.
   [[nodiscard]] bool Connect(const TWFhttpForward& rule);
   /// Sends the request to the other server and reads the header of the reply. Returns false when no reply
   /// comes.

@@ -145,8 +145,9 @@ void TWFhttpRequest::ParseArguments(std::string_view text, char separator) {
     arguments.push_back({std::string(name), DecodedValue(text.substr(0, end))});
     if (end == std::string_view::npos) return;
 
-    // After the separator the next name begins at once. After a line break, everything up to the next '?' or
-    // separator is skipped. So the two lines "a=1" and "junk&b=2" give the arguments a and b.
+    // After the separator the next name begins at once. After a line break it begins only behind the next '?'
+    // or separator, as in an address with a query. So the two lines "a=1" and "/page?b=2" give the arguments
+    // a and b.
     std::size_t next = end;
     if (text[end] != separator) {
       const char nameBegins[] = {separator, '?'};
@@ -211,8 +212,9 @@ void TWFhttpRequest::DropLogin() {
 bool TWFhttpRequest::ReadHeader(TWFhttpReader& reader, Header& header) {
   std::string line;
   if (!reader.ReadLine(line) || line.size() > longestRequestLine) return false;
-  // An empty line in place of a request line counts as a request of its own, without any fields. Its path is
-  // empty, so the answer is usually the status 404.
+  // An empty line in place of a request line is a whole request, without any fields. Its path is empty, so
+  // the answer is usually the status 404. A client that sends an empty line between two requests therefore
+  // gets one reply more.
   if (line.empty()) return true;
   std::string_view words = line;
   method = TakeWord(words);
@@ -336,7 +338,8 @@ void TWFhttpRequest::FindPart(const std::string& boundary) {
   // This is 0 for a body without parts, and GetPart then returns an empty text.
   partBegin_ = GetBody().size() - rest.size();
   // The content is followed by a line break, two dashes, the boundary, two more dashes and a line break. Only
-  // the boundary and two dashes are taken off, so 6 bytes of that remain. They do no harm, because only
-  // backups are uploaded in this way, and what follows a backup's own data is ignored.
+  // the boundary and two dashes are taken off. So the content stays whole even if a client leaves out the
+  // last line break. The 6 bytes that usually remain do no harm, because only backups are uploaded in this
+  // way, and what follows a backup's own data is ignored.
   if (partBegin_ > 0) partSize_ = rest.size() - std::min(rest.size(), boundary.size() + dashes);
 }

@@ -236,7 +236,7 @@ class IOB204_GATEWAY {
   /// missing when only the bootloader works, and then any package will do.
   [[nodiscard]] std::optional<Update> FindUpdate(const char* part, Target target,
                                                  std::optional<int> version) const;
-  /// Tells the gateway which CAN lines are used, and their bit rate.
+  /// Makes the gateway initialise its CAN lines anew, and tells it which lines are used, and their bit rate.
   [[nodiscard]] bool ConfigureLines();
   /// Gives the expected nodes time to boot, and then looks for them on one CAN line after the other. Returns
   /// false as soon as ScanLine has tried to give a silent node new firmware, because the buses then have to

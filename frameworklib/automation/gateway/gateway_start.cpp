@@ -111,6 +111,7 @@ IOB204_GATEWAY::Result IOB204_GATEWAY::Fail(Result result) const {
 }
 
 void IOB204_GATEWAY::NoteNodeNames() {
+  // The names are copied, because any thread may need one for an error, even while the bus drops its devices.
   std::map<std::pair<int, int>, std::string> names;
   for (const ACC_DEVptr& device : TheBus.Devices()) {
     if (device->busType != busGateway || device->gateway != number_) continue;
@@ -191,8 +192,9 @@ std::optional<IOB204_GATEWAY::Update> IOB204_GATEWAY::FindUpdate(const char* par
       TheApp->FindUpdatePackage(target == Target::cpu ? cpuPackage : canPackage, accFirmwareExtension, &path);
   // Without a package `newest` is 0. A package of any other version counts as an update, even an older one.
   if (newest == 0 || newest == version) return std::nullopt;
-  // A package that this gateway has refused stands in `installedFirmware`, and is not sent again. But when
-  // `version` is missing, only the bootloader works, and the gateway needs the package all the same.
+  // In spite of its name, `installedFirmware` also holds the packages that this gateway has refused. They are
+  // not sent again. But when `version` is missing, only the bootloader works, and the gateway needs the
+  // package all the same.
   if (version && TheBus.installedFirmware.contains(Installation(number_, path))) return std::nullopt;
   auto firmware = IOB204_FIRMWARE::Load(path, logChannel_);
   if (!firmware) return std::nullopt;
@@ -248,9 +250,9 @@ bool IOB204_GATEWAY::ScanLine(int line) {
     // `recovery` is set when the operator has asked to bring the firmware of silent nodes back.
     if (!isThere && TheBus.recovery && Recover(*device)) return false;
   }
-  // Node 1 is asked on each scanned line, even when the machine has no such node there. Nothing uses its
-  // answers. But when the gateway refuses the question, ReadSdo also looks for a failure of the lines, and
-  // reports it.
+  // Node 1 is asked last, even when the machine has no such node. So each scanned line gets at least one
+  // question, even if all its nodes were skipped above. When the gateway refuses a question, ReadSdo looks
+  // for a failure of the lines, and reports it.
   if (answers(1, deviceType, 4)) answers(1, deviceName, answer.size());
   return true;
 }
@@ -290,7 +292,8 @@ bool IOB204_GATEWAY::ConfigureNode(const ACC_DEV& device) {
   node.line = static_cast<std::uint8_t>(device.line);
   node.node = static_cast<std::uint8_t>(device.node);
   node.board = BoardCode(device);
-  // With the option "-no_guarding" the gateway watches over no node.
+  // With the option "-no_guarding" the gateway watches over no node. The values with "Off" tell it which kind
+  // of supervision is switched off.
   if (TheApp->commandLine.Contains("-no_guarding")) {
     node.supervision =
         (guarding ? IOB_NODE_CONFIG::guardingOff : 0) | (heartbeat ? IOB_NODE_CONFIG::heartbeatOff : 0);

@@ -91,9 +91,8 @@ bool SetError(int code, int sub1, int sub2) {
 ACC_DEV_MODBUS::ACC_DEV_MODBUS(int plcNumber) {
   busType = busModbus;
   node = plcNumber;
-  // These two errors are raised with the PLC's number as their second sub-code. But the driver registers its
-  // texts for them with the number as the first sub-code, so those texts are never found. The texts here are
-  // for any sub-code.
+  // Other errors of this device have the PLC's number as their first sub-code. These two have it as the
+  // second, so their texts are registered for any sub-code.
   ERR_Register(accModbusNotConnected, "<Not connected with modbus PLC>", errorNeedsRestart);
   ERR_Register(accModbusSdoReadFailed, "<sDO read failure on PLC modbus>", errorNeedsRestart);
 }
@@ -122,6 +121,7 @@ bool ACC_DEV_MODBUS::Connect() {
   // the error itself, unless the program is about to end.
   if (!socket_->IsConnected() && !link->Connect()) return false;
 
+  // This time-out holds until the driver tells its poll periods, which happens in Initialize below.
   socket_->SetReceiveTimeout(firstTimeoutMs);
   socketChannel_ = link->SocketChannel();
   // The device and its connection have a log channel each. Each of these lines tells, in Italian, to which of
@@ -261,10 +261,9 @@ bool ACC_DEV_MODBUS::TransmitPDOs() {
     return false;
   }
   if (stage_ == Stage::lost) {
-    // A lost PLC may still obey, so it goes on getting its outputs, in one round a second. The round begins
-    // when `isFirstOutputDue` becomes true. Each cycle then sends one output that is due. Sending the first
-    // output ends the round, because WriteNextOutput then makes `isFirstOutputDue` false again. The next
-    // round begins with the output behind the first one, so that each output has its turn.
+    // A lost PLC may still obey, so it goes on getting the outputs that are due, one in each cycle, until the
+    // first output is sent. Then nothing is sent for a second, after which `isFirstOutputDue` is true again.
+    // WriteNextOutput now goes on behind the first output, so all others have their turn before it.
     if (!sending_.isFirstOutputDue) return true;
     // Nobody takes the answers of a lost PLC any more. So what is known of the earlier requests is forgotten.
     // An output that has changed stays due all the same.
@@ -292,8 +291,8 @@ void ACC_DEV_MODBUS::ReportClosed() {
   // SetError returns false while another error is pending. Then the next cycle tries again.
   if (sending_.toldClosed || !SetError(accModbusConnectFailed, node, socket_->LastError())) return;
   sending_.toldClosed = true;
-  // The second line ends with "al mio invio" when it is time again to show the PLC by the first output that
-  // the program lives, or when the device has no inputs. Otherwise it ends with "al polling".
+  // The second line tells, in Italian, what could not be sent: an output ("al mio invio") when the first
+  // output is due or the device has no inputs, otherwise a poll ("al polling").
   TWFlogger::Printf(logChannel,
                     "ACC_ERR_MODBUS_CONNECT_FAILED in the select() function to wait the writably");
   TWFlogger::Printf(logChannel, "ACC_ERR_MODBUS_CONNECT_FAILED in SendPdos %s",
@@ -407,8 +406,8 @@ void ACC_DEV_MODBUS::ReceiveThread() {
   for (int retries = 0; !HasStoppedAnswering();) {
     const MODBUS_READER::Result result = reader.Read(retries);
     if (result == MODBUS_READER::Result::ended) break;
-    // Most failed reads are only counted, and the PLC is reported as lost when the thread gives up. But a
-    // header that breaks off is reported as a loss at once, although the thread goes on reading.
+    // When the PLC falls silent in the middle of a header, this is reported as a loss at once. Other failed
+    // reads are only counted, and the loss is reported when the thread gives up.
     if (result == MODBUS_READER::Result::torn) Report(loss);
     if (result == MODBUS_READER::Result::answer && TakeAnswer(reader.Answer())) {
       retries = 0;
@@ -453,8 +452,9 @@ bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
   const bool isRefusal = answer.function == modbusReadRefused || answer.function == modbusWriteRefused;
   lastExchangeAt_ = plat::ticks();
   // The counter that tells how many requests in a row the PLC has refused. An object that is in use
-  // (`isUsed`) has a counter of its own, which is chosen below. All other inputs share `refusedReads_`. For
-  // all other outputs refusals are not counted, so this is null.
+  // (`isUsed`) has a counter of its own, which is chosen below. The PLC may lack the I/O modules of the other
+  // objects, and then refuses them for good. So the refusals of such an output are not counted, and this is
+  // null. Such inputs share `refusedReads_`, which shows when no input answers at all.
   int* refusals = isRead ? &refusedReads_ : nullptr;
   if (answer.pdo >= 1 && answer.pdo <= maxPdos) {
     Object& object = isRead ? inputs_[answer.pdo - 1] : outputs_[answer.pdo - 1];
@@ -514,16 +514,14 @@ bool ACC_DEV_MODBUS::TakeRegisters(const MODBUS_ANSWER& answer) {
   }
 
   // The PLC sends the high byte of each register first, and an image has the low byte first. In a correct
-  // answer `registers` holds exactly `byteCount` bytes. A longer answer is accepted too, and its further
-  // bytes are taken as they are.
+  // answer `registers` holds exactly `byteCount` bytes.
   std::array<std::uint8_t, bytesPerPdo> bytes{};
   std::copy_n(registers.begin(), std::min(registers.size(), bytes.size()), bytes.begin());
   for (std::size_t i = 0; i + 1 < std::min(byteCount, bytes.size()); i += 2)
     std::swap(bytes[i], bytes[i + 1]);
   const std::uint64_t value = NumberOf(bytes);
   ACC_RXPDO& pdo = rxPdos[answer.pdo - 1];
-  // An input without the flag `latestValue` gets no values. The cycle would look for them in `rxQueue`, which
-  // this device does not fill.
+  // The driver has to give each of its inputs the flag `latestValue`. An input without it gets no values.
   if ((pdo.flags & ACC_RXPDO::latestValue) != 0) pdo.latest = value;
   NoteArrival(answer.pdo, value);
   return true;

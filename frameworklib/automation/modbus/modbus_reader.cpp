@@ -67,6 +67,7 @@ MODBUS_READER::Result MODBUS_READER::Read(int retries) {
                       head[3]);
     return Result::nothing;
   }
+  // When the body is wrong or missing, the connection counts as unusable.
   if (!ReadBody()) return Result::ended;
   skipped_ = 0;
   return Result::answer;

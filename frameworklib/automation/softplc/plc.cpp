@@ -111,7 +111,8 @@ bool PLC::FindPlc(int position) {
       TWFlogger::Printf(logChannel_, "plc_boards[%d] CreateSM( VxRead ) returns 0x%X (%d), retry=%d",
                         position, areaError, areaError, attempt);
       code = noAnswer;
-      continue;  // The next attempt follows at once. Only the failures below are followed by a pause.
+      // The pauses below give the PLC time to start. OpenArea needs no PLC, as it creates a missing area.
+      continue;
     }
     area.clear(sizeof(stShmInfoVxRead));
     // `area` gets what an earlier attempt has opened, and closes it at the end of the loop's body.
@@ -179,8 +180,8 @@ PLC::Sizes PLC::LayOut() {
 }
 
 bool PLC::OpenAreas(int position, const Sizes& sizes) {
-  // Only the beginning of the PLC's log is cleared, so only its first two entries count as empty. Texts that
-  // the PLC has left in the other entries before this connect can still get into the program's log.
+  // This much of the PLC's log is cleared, so that its first two entries count as empty. The other entries
+  // stay, and texts that the PLC has written there before this connect still get into the program's log.
   constexpr std::size_t clearedOfLog = 384;  // in bytes
   plat::SharedMemory configArea, infoArea;
   const struct {
@@ -258,7 +259,7 @@ void PLC::Disconnect() {
   info_.with([](Info& info) { info.record.moduleCount = 0; });
   WriteInfo();
   nShmConnesso_ = 0;
-  TWFlogger::Printf(0, "Disconnect");  // on the log channel "TWF", and not on that of the board
+  TWFlogger::Printf(0, "Disconnect");  // 0 is the log channel "TWF"
   disconnected_.set();
   // The watchdog uses the areas until it has ended.
   if (watchdog_.joinable()) watchdog_.join();
@@ -287,7 +288,7 @@ void PLC::WriteInfo() {
     info.area.store(0, info.record.moduleCount);
     return info.area.is_open();
   });
-  // Channel 0 is the log channel "TWF", and not that of the board.
+  // 0 is the log channel "TWF".
   if (!isWritten) TWFlogger::Printf(0, "bytebufferInfo==NULL");
 }
 

@@ -40,7 +40,8 @@ ACC_DEV* PLC_BUS::Device(int board, int entry) const {
 bool PLC_BUS::ConnectBoards() {
   // The boards of an earlier connect may not have been disconnected yet.
   DisconnectBoards();
-  // Board 0 is never connected. So devices with its number in their address exchange no data.
+  // The boards that are connected have the numbers from 1 on. An address can name a board 0 as well, but its
+  // devices exchange no data.
   for (int number = 1; number < slotCount; ++number) {
     if (slots_[number] != nullptr) boards_.push_back(slots_[number]);
   }

@@ -20,7 +20,8 @@ ACC_DEV_PLC::ACC_DEV_PLC(std::shared_ptr<PLC> board, int entry)
 }
 
 bool ACC_DEV_PLC::TransmitPDOs() {
-  // TakeOutput is not used here, because it would count and log each value as a message to the device.
+  // The values are only copied into shared memory, and no message is sent. TakeOutput would count and log
+  // each of them as a message, so it is not used here.
   for (std::size_t i = 0; i < commandPlace.size / PLC::pdoSize; ++i) {
     if (const auto value = txPdos[i].TakeChange())
       board_->WriteCommand(commandPlace.offset + i * PLC::pdoSize, *value);

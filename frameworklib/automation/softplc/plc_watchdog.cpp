@@ -20,14 +20,15 @@ void PLC::WdcThreadMetodo(PLC& first) {
   for (int pass = 1; !disconnected_.wait(passMs); pass = (pass + 1) % passesPerToggle) {
     if (pass == 0) {
       // All boards share one area, which has one toggle for the program. The record of the first board holds
-      // this toggle, so every watchdog changes it there.
+      // this toggle, so every watchdog changes it there. Two watchdogs could undo each other's change, but a
+      // machine should have only one board anyway (see PLC).
       first.info_.with([](Info& info) { info.record.toggle = info.record.toggle == 0; });
       first.WriteInfo();
       WatchToggle(first);
     }
     DrainLog();
   }
-  // Channel 0 is the log channel "TWF", and not that of the board.
+  // 0 is the log channel "TWF".
   TWFlogger::Printf(0, "nShmConnesso non più SHMSTATE_RUN.  WdcThreadMetodo exit");
 }
 

@@ -370,8 +370,7 @@ std::optional<TWFbackup> TWFbackups::ReadBackupFile(std::string_view path, std::
 std::optional<TWFbackup> TWFbackups::InflateBackup(std::string_view packed, std::string& message) const {
   std::string detail;
   auto backup = Expand(packed, detail);
-  // The web page that takes uploads shows `message`. The message is the same for any damage, and differs only
-  // between the two forms of backup. So the exact reason, which Expand tells in `detail`, is not used.
+  // Each of the two forms of backup has its own text for this failure.
   if (!backup) {
     message = IsOld(packed) ? "Parameter file decompression error!" : "<Backup file decompression error>";
   }

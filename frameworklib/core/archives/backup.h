@@ -102,7 +102,8 @@ class TWFbackups {
   /// missing or damaged.
   [[nodiscard]] std::optional<TWFbackup> ReadBackupFile(std::string_view path, std::string& message) const;
   /// Expands a packed backup that is already in memory, such as an upload. Returns nothing when the backup is
-  /// damaged.
+  /// damaged. `message` then says only that the backup can't be expanded. ReadBackupFile gives the exact
+  /// reason.
   [[nodiscard]] std::optional<TWFbackup> InflateBackup(std::string_view packed, std::string& message) const;
   /// Replaces the selected files by those of the backup. All new files are on disk before the first old one
   /// is replaced. The list of admins, which holds the maker's accounts, is never restored, and not counted as

@@ -74,7 +74,8 @@ void TWFlink::Run() {
   // A peer that loses its power does not close the connection. This option lets the system find out that the
   // peer is gone. Otherwise the peer's subscriptions would stay for ever.
   socket_.SetKeepAlive(true);
-  // From now on a read that gets nothing ends after `idleMs`, so that Read can look after the queue.
+  // From now on a read that gets nothing ends after `idleMs`. So this thread can report lost messages, and
+  // queue changes that the peer has missed, even while the peer is silent (see LookAfterQueue).
   socket_.SetReceiveTimeout(idleMs);
   plat::Thread sender("TWFshare send", plat::Priority::normal, [this] { SenderThread(); });
 
@@ -289,9 +290,9 @@ bool TWFlink::AnswerParmRequest(TWFlinkHeader header) {
   const TWFlinkPayload description = EncodeDescription(parm->Describe());
   if (!Send(header, &description)) return false;
 
-  // The answer `done` says that the peer now follows the parameter, but cannot change it. This is also the
-  // answer to a peer that has asked for the right to change it. For a parameter that can be changed, the peer
-  // gets a handle instead, by which its messages are to name the parameter.
+  // The answer `done` says that the peer now follows the parameter, but cannot change it. A peer that has
+  // asked for the right to change it learns by this answer that it has not got that right. For a parameter
+  // that can be changed, the peer gets a handle instead, by which its messages are to name the parameter.
   header.type = TWFlinkHeader::done;
   if (parm->exportWritable) {
     header.type = TWFlinkHeader::parmHandle;
@@ -320,7 +321,8 @@ bool TWFlink::AnswerWidgetRequest(TWFlinkHeader header) {
   }
 
   // `header` goes back as the answer, because its `handle` tells the peer which object is meant. `content` is
-  // the handle by which the peer's messages are to name the widget.
+  // the handle by which the peer's messages are to name the widget. No value follows, because the messages
+  // about a widget tell only presses and releases.
   header.type = TWFlinkHeader::widgetHandle;
   header.content = IssueHandle(*widget);
   return Send(header);
@@ -361,8 +363,9 @@ bool TWFlink::TakeParmText(const TWFlinkHeader& header) {
   // Find accepts only a parameter that the peer may change.
   const auto parm = Find<TWFparm*>(header.handle);
   if (parm && text.size() <= parmTextSize) {
-    // `notify` is off, because a text that has come from a peer is not sent on: neither back to that peer,
-    // nor to others that follow the parameter.
+    // `notify` is off, so that the text does not go back to the peer from which it has come. Other peers that
+    // follow the parameter would not get the text either. But at present the program has no parameter that
+    // one peer may change and others follow.
     (*parm)->SetText(DecodeLinkText(text), {.notify = false});
     // The control that shows a parameter has the same id as the parameter.
     TWFapp::PostPanelUpdate(TWFpanelPost::refreshControl, (*parm)->id());

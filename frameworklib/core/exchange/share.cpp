@@ -169,8 +169,8 @@ void TWFshare::ClientSession() {
   // The programs have fixed addresses on the machine's network: 2.1.1.101 for number 1, and so on.
   const std::string address = local_ ? "127.0.0.1" : fmt::format("2.1.1.{}", peerNode_ + 100);
   // Connect gives up when the time-out has passed, or when this client is being closed. No link was lost
-  // then, so there is no error. A time-out of 0 never passes. `openChannel` is off, so what this link logs
-  // stands in channel 0 of the log.
+  // then, so there is no error. A time-out of 0 never passes. `openChannel` would give this link a channel of
+  // its own in the log.
   if (!Connect(linkName_, address, basePort + peerNode_, timeoutSeconds_, /*openChannel=*/false)) return;
 
   TWFlink(*this, linkName_, requests_).Run();

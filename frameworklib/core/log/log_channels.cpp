@@ -13,7 +13,7 @@ int TWFlogChannels::Register(std::string_view name) {
   const int used = used_;
   const auto* const begin = names_.begin();
   // The search leaves out channel 0, because the result 0 says that the name has no channel of its own. So
-  // another channel may be called "TWF" too.
+  // whoever registers "TWF", which is the name of channel 0, gets another channel with that name.
   const auto* const known = std::find(begin + 1, begin + used, entry);
   if (known != begin + used) return static_cast<int>(known - begin);
   if (used == capacity) return 0;

@@ -86,8 +86,7 @@ bool TWFlogFiles::Open(bool continued, std::string_view version) {
   auto file = CreateLogFile(name);
   if (!file) return false;
 
-  // Both cases set `startText_`, the text that the history will show as the beginning of this file. Nothing
-  // in the program passes true for `continued`, because RollOver begins the further parts of a log.
+  // Both cases set `startText_`, the text that the history will show as the beginning of this file.
   if (continued) {
     PutContinued();
   } else {
@@ -275,7 +274,8 @@ bool TWFlogFiles::RollOver() {
   std::ignore = logFile_->append("---------- Automatic log close ----------");
   AddToHistory(startText);
   StartFile(std::move(next), std::move(name));
-  // The new file begins with the line "continued from previous log". Later lines wait for the next call of
+  // The new file gets its first line, "continued from previous log", at once. If the process were killed
+  // while the file is empty, the history would list it as an empty log. Later lines wait for the next call of
   // Flush.
   WriteLinesUntil(firstLine + 1);
   return true;

@@ -21,10 +21,10 @@ class TWFlogFiles {
  public:
   TWFlogFiles(TWFlogRing& ring, const TWFlogChannels& channels);
 
-  /// Opens a new log file. With `continued` the file is the next part of this run's log. Otherwise it is the
-  /// first part, and the history of the log files will name `version` for it. Returns false when a file is
-  /// already open, or none can be made. The program only opens the first part in this way, because Flush
-  /// begins each further part by itself.
+  /// Opens a new log file. With `continued` the file is the next part of this run's log, so that a log that
+  /// was closed can go on. Otherwise it is the first part, and the history of the log files will name
+  /// `version` for it. Returns false when a file is already open, or none can be made. When the open file is
+  /// full, Flush begins the next part by itself.
   [[nodiscard]] bool Open(bool continued, std::string_view version);
   /// Opens the two index files. From now on errors and finished log files are entered in them as they come.
   void OpenIndexes();

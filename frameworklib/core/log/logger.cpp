@@ -170,7 +170,7 @@ void TWFlogger::Stop() {
   if (!files_.Close()) return;
   stopWriter_.set();
   // The log file is closed already. So the writing thread writes nothing any more, and the next two messages
-  // stay in the ring.
+  // stay in the ring. There a debugger can show whether this function still waits for the thread.
   Printf(0, "Waiting WriteLogThread termination...");
   writer_.join();
   Printf(0, "WriteLogThread terminated.");
@@ -186,8 +186,8 @@ void TWFlogger::CreateErrorLogThread() {
 }
 
 void TWFlogger::ErrorLogThread() {
-  // When an index is missing, both are made anew from all finished log files. Only in this case the log tells
-  // of the start.
+  // When an index is missing, both are made anew from all finished log files. The log notes the beginning of
+  // this longer work.
   if (!LOG_HasIndexes()) Printf(0, "CreateErrorLogThread() started");
   std::vector<plat::FileEntry> finished = LOG_ListFiles();
   // The file that is open now is left out, because it is indexed as it grows. Its name is asked for after the
@@ -197,7 +197,7 @@ void TWFlogger::ErrorLogThread() {
   // thread gives up only when an index file is missing.
   if (!LOG_CompleteIndexes(std::move(finished)) && !LOG_HasIndexes()) return;
   files_.OpenIndexes();
-  Printf(0, "CreateErrorLogThread() ended.");  // also when the start was not logged
+  Printf(0, "CreateErrorLogThread() ended.");
 }
 
 std::optional<std::string> TWFlogger::ZipLogs(const std::function<bool()>& isCalledOff) {

@@ -40,9 +40,9 @@ class TWFlogger {
   /// Sets the program's version, which the index of the log files names for each run.
   void SetVersion(std::string_view version);
 
-  /// Opens a new log file unless one is open, and starts the thread that writes it. `continued` says that the
-  /// file is a further part of this run's log. The program always passes false, because Flush begins the
-  /// further parts by itself.
+  /// Opens a new log file unless one is open, and starts the thread that writes it. With `continued` the file
+  /// is the next part of this run's log, so that the log can go on after Stop. When the open file is full,
+  /// Flush begins the next part by itself.
   void OpenLogFile(bool continued);
   /// Writes all waiting lines into the open file, and returns when that is done. When the disk refuses lines,
   /// they stay in the ring, and the next call tries again.

@@ -13,7 +13,8 @@
 namespace {
 
 /// Returns the value as a variable of type T holds it. A whole number that does not fit keeps only its low
-/// bits, so -1 becomes 255 in an unsigned byte. A float takes the nearest value that it can hold.
+/// bits, as usual in C++, so -1 becomes 255 in an unsigned byte. A float takes the nearest value that it can
+/// hold, and so does not become infinite.
 template <class T>
 T InType(double value) {
   if constexpr (std::is_integral_v<T>) {
@@ -113,9 +114,10 @@ void TWFparm::InitChoices(std::string_view name, TWFchoices choices, int id) {
 
 void TWFparm::Renew(std::string_view name, TWFbound bound, int id) {
   TWFparmRegistry& registry = TWFparmRegistry::Instance();
-  // After the first Load, a parameter that is in the registry with a name must stay there: taking it out
-  // would destroy the store, which saves all parameters. So CheckNew gets the old name of such a parameter,
-  // and throws. The new name may be empty, and CheckNew would accept that.
+  // After the first Load, a parameter that is in the registry with a name must stay there. The store, which
+  // saves the parameters, points to all that have names. So Remove would also end the store, and no parameter
+  // would be saved any more. To prevent that, CheckNew gets the old name of such a parameter, and throws. The
+  // new name may be empty, and CheckNew would accept that.
   registry.CheckNew(registered_ && !name_.empty() ? name_ : name, id);
   if (std::exchange(registered_, false)) registry.Remove(*this);
   name_ = name;
@@ -571,8 +573,9 @@ bool TWFparm::ApplyDescription(const Description& description) {
   // An edit that is open ends, and the description replaces what was typed. But the typed value stays when
   // one of the description's numbers is refused below.
   editing_ = false;
-  // The value is taken from the peer's text for display, at the end of this function. That text already
-  // contains the peer's offset, so this parameter has none of its own.
+  // At the end of this function the value is taken from the text that the peer shows. Unlike the number
+  // `description.value`, this text contains the offset that the peer adds for display (see SetOffset). So
+  // this parameter needs no offset of its own.
   offset_ = 0;
   TWFchoices choices;
   if (!description.choices.empty()) {

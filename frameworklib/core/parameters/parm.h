@@ -110,8 +110,8 @@ class TWFparm {
   /// and setting it does nothing.
   static TWFparm& Null;
   [[nodiscard]] static TWFparm& GetById(int id);
-  /// Returns the parameter with that id. Throws std::logic_error for an id that no parameter has. Nothing in
-  /// the program calls this function.
+  /// Returns the parameter with that id, as GetById does, but throws std::logic_error for an id that no
+  /// parameter has.
   [[nodiscard]] static TWFparm& GetByIdChecked(int id);
   // Both functions do the same: they return the parameter with that full name, or Null when there is none.
   // Before the first Load they return Null for every name. The program itself calls only FindByName.
@@ -159,8 +159,9 @@ class TWFparm {
   bool SetDouble(double value, bool notify);
   /// Copies only the raw value of `other`, or its text if this parameter holds a text. Unlike SetDouble, this
   /// function does not write the bound variable, does not ask for the change to be saved, and tells no peer.
-  /// Nothing in the program calls this function, nor DiffersFrom.
+  /// So a parameter with a bound variable goes back to the variable's value at the next LoadBound.
   void AssignValue(const TWFparm& other);
+  /// Returns true when `other` has another raw value, or another text if this parameter holds a text.
   [[nodiscard]] bool DiffersFrom(const TWFparm& other) const;
   /// Sets the value to the default. In an open edit, the default only replaces what the operator has typed.
   void ResetToDefault();
@@ -187,11 +188,9 @@ class TWFparm {
   [[nodiscard]] bool RejectsChar(wchar_t c) const;
   /// Returns true when the value or the choices have changed since the last call of this function. Also true
   /// at the first call, and always false while an edit is open. Only one place in the program can poll a
-  /// parameter in this way, because every call forgets the change. Nothing in the program calls this
-  /// function.
+  /// parameter in this way, because every call forgets the change.
   [[nodiscard]] bool PollChange();
-  /// Returns true when the choices have been replaced since PollChange last looked at them. Nothing in the
-  /// program calls this function.
+  /// Returns true when the choices have been replaced since PollChange last looked at them.
   [[nodiscard]] bool ChoicesChanged() const;
   /// Returns a JSON object that holds the value, the type, the limits, the default and the choices.
   [[nodiscard]] std::string ToJson() const;

@@ -95,10 +95,11 @@ std::vector<std::string> TWFparm::JsonItems(bool ownDecimals) const {
 }
 
 std::string TWFparm::ToJson() const {
-  // A real value gets six decimals here, however many it has on display.
+  // A real value gets six decimals here, as in its file, however many it has on display.
   std::vector<std::string> items = JsonItems(/*ownDecimals=*/false);
   const std::string name = Quoted(name_);
-  // Here the member "id" holds the name, too. Only ToJsonValue gives the numeric id.
+  // Here the member "id" holds the name, too, because the web page of the parameters takes it from there when
+  // it sets a parameter. Only ToJsonValue gives the numeric id.
   items.insert(items.begin(), {"\"group\": " + Quoted(name_.substr(0, name_.find('.'))),
                                "\"paramKey\": " + name, "\"id\": " + name});
   return "{\r\n" + Joined(items, ",\r\n") + "\r\n}";

@@ -59,8 +59,9 @@ TWFparmStore::TWFparmStore(const std::vector<TWFparm*>& parms) {
   }
   // More than half of the places stay free, so a search soon ends at a free one.
   slots_.resize(std::bit_ceil(2 * byName.size() + 1));
-  // All names are put together before the first slot is made, because the slots point into `names_`, and a
-  // text that grows may move.
+  // The slots point into `names_`, and not to the names in the parameters, which lie far apart in memory. So
+  // a search is faster. All names are put together before the first slot is made, because a text that grows
+  // may move.
   for (const auto& [name, parm] : byName) names_ += name;
   std::string_view names = names_;  // the names that have no slot yet
   for (const auto& [name, parm] : byName) {

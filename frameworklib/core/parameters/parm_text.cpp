@@ -112,7 +112,7 @@ std::optional<double> SecondsOf(TWFparm::Type type, const std::string& sixDigits
   // The check knows no year, so it accepts 29 February in every year. In a year without that day the date
   // stands for 1 March.
   const std::chrono::month_day day{std::chrono::month(minuteOrMonth), std::chrono::day(hourOrDay)};
-  // 2008 is the first year that a date can have. A date holds only the last two digits of its year.
+  // A date holds only the last two digits of its year: from 08 for 2008 to 99 for 2099.
   constexpr int firstYear = 8;
   if (!day.ok() || secondOrYear < firstYear) return std::nullopt;
   return plat::seconds_of({.year = 2000 + secondOrYear, .month = minuteOrMonth, .day = hourOrDay},
@@ -218,9 +218,10 @@ bool TWFparm::Accepts(double value, Source source, const TWFchoices& choices) co
   // Apart from that, a typed number only has to lie within the limits. If the bound variable cannot hold the
   // number, the parameter later takes the number that the variable then holds.
   if (source == Source::typed) return isInRange;
-  // A file holds what the program itself has stored, and that can lie outside the limits: the index of a
-  // choice, a default that means "not set", or a measured value, for which `anyStoredValue_` is set. But the
-  // number is refused when the bound variable cannot hold it, which FitsBound tells.
+  // A file holds what the program itself has stored, and that can lie outside the limits. It may be the index
+  // of a choice, because no limits apply when a choice is set by its text. It may also be a default that
+  // means "not set", or a measured value, for which `anyStoredValue_` is set. But the number is refused when
+  // the bound variable cannot hold it, which FitsBound tells.
   return (isInRange || choices || value == default_ || anyStoredValue_) && FitsBound(value);
 }
 
@@ -229,7 +230,6 @@ TWFparm::Reading TWFparm::ReadText(std::string_view text, bool strictChoices, So
   const bool isChoice = IndexOf(details.choices, text).has_value();
   // With `strictChoices`, only a choice or a single digit is accepted. In a number parameter the digit is the
   // index of a choice. A text parameter has the same rule, but here the digit becomes the text itself.
-  // Nothing in the program sets `strictChoices`.
   if (details.choices && !isChoice && strictChoices && !(text.size() == 1 && IsDigit(text[0]))) return {};
 
   std::string clean = CleanText(text);

@@ -190,9 +190,8 @@ void TWFwidget::PutText(std::string_view text, bool writeParameter) {
   // The parameter and the window are called without the lock.
   if (isNew && bound) {
     bound->SetText(kept);
-    // OnValuesChanged is there for a window that has to know of changed values. No window of this program
-    // overrides it. The window is told only of parameters that are known elsewhere: those that have a name,
-    // or that other programs follow.
+    // A window can override OnValuesChanged to learn of changed values. Here the window is told only of
+    // parameters that are known elsewhere: those that have a name, or that other programs follow.
     const bool isKnownElsewhere = !bound->name().empty() || !bound->subscribers.IsEmpty();
     if (isKnownElsewhere) window->OnValuesChanged();
   }
@@ -215,8 +214,8 @@ void TWFwidget::RefreshValue() {
   SSE_NotifyChannel(sseParameters);  // tells browsers that a parameter may have changed
 
   const auto lock = Lock();
-  // Every widget with a parameter keeps the text of the value, and is drawn again when that text has changed.
-  // Only a field needs that drawing, because no other widget shows the text.
+  // The widget is drawn again when the text of its value or its state has changed. Fields show the text, and
+  // buttons and lamps show the state.
   const bool isNew = value != valueText_;
   valueText_ = value;
   // TakeState reads the state from the parameter too, except in fields and in widgets with a list of choices.

@@ -104,13 +104,14 @@ bool Overlap(const TWFrect& a, const TWFrect& b) {
 }  // namespace
 
 void TWFwidget::Draw() {
-  if (id == 0) return;
+  if (id == 0) return;  // a blank widget, which belongs to no control
   const auto lock = Lock();
   if (IsBuiltOutOfSight()) {
     // Nothing is drawn now, whichever thread asks for it. `stale_` notes that, so a later call such as
     // SetText draws the widget even if it changes nothing.
     stale_ = true;
-    // The state of a visible widget follows its parameter all the same, as it does when the widget is drawn.
+    // The state of a visible widget follows its parameter all the same, because browsers also read the states
+    // of widgets whose page is not shown.
     if (IsShown()) TakeState(state_);
     // While the GUI thread works out of sight, it does not hold the lock all the time. So another thread can
     // come here, with a call for the page on the screen. All pages share one set of widgets, and that page
@@ -122,7 +123,7 @@ void TWFwidget::Draw() {
     }
     return;
   }
-  if (!listed) return;
+  if (!listed) return;  // the widget's page is not shown
 
   // Widgets that lie on one another are drawn together, the lowest first: each of them covers part of those
   // below it. First all of them are wiped. A hidden widget is not painted again, so it disappears.
@@ -156,7 +157,7 @@ void TWFwidget::Paint(TWFdc& dc) {
   stale_ = false;
   if (!IsShown()) return;
   if (fill_) dc.FillRectAlpha(x, y, width, height, fill_->red, fill_->green, fill_->blue, fill_->alpha);
-  TakeState(state_);  // the parameter may have changed
+  TakeState(state_);  // brings the state up to date with the parameter
 
   const Look look = CurrentLook();
   const TWFfont before = dc.Font();
@@ -223,7 +224,8 @@ void TWFwidget::DrawFace(TWFdc& dc, const Look& look) {
   // flashes. 1 stands for the face TWFlook::pressed, and 2 for TWFlook::highlight.
   const int face = busy != 0 ? busy + 2 : static_cast<int>(look.face);
   if (faces_[face]) {
-    // The widget has faces of its own. While it is on, it shows the highlighted one, whatever `face` says.
+    // LoadStateImages has given the widget a face of its own for each look. While the widget is on, it shows
+    // the highlighted one, whatever `face` says.
     const int shown = state_ != 0 ? static_cast<int>(TWFlook::highlight) : face;
     dc.DrawFrameImage(x, y, width, height, faces_[shown], opaque);
   } else if (const TWFimage on = look.filled ? UI_Skin()->buttonsOn[look.enabled] : nullptr) {
@@ -342,7 +344,8 @@ void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
 
   if (!ShowsCaption()) return;
   // When the lamp stands at the left, the caption may be as wide as the whole widget, and so reach beyond the
-  // widget's right edge.
+  // widget's right edge. Draw does not wipe that part. So a caption that is to change should fit into the
+  // widget.
   const int left = isAtRight ? x : x + size + 3,
             right = isAtRight ? x + width - size - 4 : x + size + width + 2;
   UI_FittingFont(dc, caption_, right - left, style & UI_FONT_MASK);
@@ -465,8 +468,8 @@ void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
 
   const std::uint32_t alignment = style & UI_ALIGN_MASK;
   const std::size_t row = alignment / UI_BOTTOMCENTER;  // the alignments are multiples of UI_BOTTOMCENTER
-  // A caption that was set with two lines has only two places: the middle for UI_CENTER, and the lower left
-  // corner for all other alignments.
+  // A caption that was set with two lines stands in the middle for UI_CENTER, and in the lower left corner
+  // for all other alignments.
   const bool isAligned = row < captionFormats.size() && (firstLine_.empty() || alignment == UI_CENTER);
   const unsigned format = isAligned ? captionFormats[row] : DT_BOTTOM | DT_LEFT;
   const TWFrect room = CaptionRoom(dc, format);
@@ -479,6 +482,8 @@ void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
   if (alignment == UI_LEFT_FIT) {
     UI_FittingFont(dc, caption_, std::min(width - 10, room.right - room.left), style & UI_FONT_MASK);
   } else if (alignment != UI_LEFT_ELLIPSIS) {
+    // A high caption may reach into the margins at the top and bottom, which `room` leaves out. But it stays
+    // off the edges of a button's face.
     const int edges = Kind() == UI_BUTTON ? 6 : 0;  // the upper and lower edge of a face, in pixels
     caption = UI_FitCaption(dc, caption, {room.right - room.left, height - edges}, style & UI_FONT_MASK);
     const TWFrect place = UI_PlaceCaption(dc, caption, room, format);

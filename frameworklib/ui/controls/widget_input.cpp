@@ -56,8 +56,8 @@ void TWFwidget::Activate(bool remote) {
   switch (Kind()) {
     case UI_EDIT:
       if (!remote) return EditValue();
-      // A remote button, which is a press that another thread has posted, opens no keyboard. It only does
-      // what also follows a change of the value: it calls OnValuesChanged, and gives the field's command.
+      // A remote button, which is a press that another thread has posted, opens no keyboard. It counts as an
+      // edit that is already over. So OnValuesChanged is called, and the field's command is given.
       window->OnValuesChanged();
       return window->DispatchCommand({.id = id}, Reach::allPages);
     // A remote button does nothing to a scroll bar or a lamp.
@@ -115,7 +115,7 @@ void TWFwidget::EditValue() {
   const bool changed = choices ? UI_ShowPopup(this, GetRawCaption(), *choices, parameter, choiceHeight) == 1
                                : ThePanel->ShowKeyboard(GetRawCaption(), *parameter, /*password=*/false);
   // The page may have been left meanwhile. RefreshValue then does nothing, unless the new page has the widget
-  // too.
+  // too. The command below then goes to the new page.
   RefreshValue();
   if (!changed) return;
   window->OnValuesChanged();
@@ -134,6 +134,8 @@ void TWFwidget::OnRelease(bool remote) {
   const bool endsMomentary = std::exchange(owesRelease_, false);
   if (endsMomentary && parameter) parameter->SetValue(0, /*notify=*/true);
   ShowPressed(false);
+  // The release of any other control gives no command, and the programs that follow the control are not told
+  // of the release.
   if (!endsMomentary) return;
   // The page that has answered the press must hear of the release, even if the page is not shown now. The
   // page is not shown when the window no longer lists its widget, and it may not be shown when the widget was

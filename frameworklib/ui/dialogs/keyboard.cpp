@@ -190,7 +190,8 @@ void TWFkeyboard::Place() {
     cell_ = sheetCell;
     TWFsize sheet = isNumber_ ? numberSheet : textSheet;
     // The sheet grows as far as the page beside the keys needs. The page's controls are placed from the
-    // corner of the keyboard, so Right and Bottom count from there too.
+    // corner of the keyboard, so Right and Bottom count from there too. The page itself declares them where
+    // they are clear of the keys.
     if (page_) {
       const auto right = static_cast<int>(cell_.width * (*page_)->Right());
       const auto bottom = static_cast<int>(cell_.height * (*page_)->Bottom());
@@ -226,6 +227,8 @@ void TWFkeyboard::CreateKeys() {
   // On a sheet, the keys for texts leave some pixels free at the left and right.
   const int edges = IsSheet() ? 60 : 0;
   const int keyWidth = isNumber_ ? cell_.width : (width_ - edges) / keysAcrossText;
+  // The keys stand in the middle, also when the sheet has grown for a page. The page's controls stand beside
+  // and below them.
   const int left = (width_ - (isNumber_ ? keysAcrossNumbers : keysAcrossText) * keyWidth) / 2;
   const int top = ThePanel->Design().marginY + firstKeyRow * cell_.height;
 
@@ -420,8 +423,9 @@ void TWFkeyboard::DrawField() {
   const auto drawing = LockDrawing();
   TWFdc& dc = Composition();
   const auto [left, top, right, bottom] = Field();
-  // Pixels around the field that are drawn anew with it. The limits "Max" and "Min" of a number stand at the
-  // left of the number, at least as many pixels away.
+  // The area that is drawn anew reaches this many pixels beyond the field. Less would do, because the field
+  // is drawn within its edges. The limits "Max" and "Min" of a number stand at the left of the number, at
+  // least as many pixels away.
   constexpr int around = 10;
   const int areaWidth = right - left + 2 * around, areaHeight = bottom - top + 2 * around;
   RestoreBackground(left - around, top - around, areaWidth, areaHeight);

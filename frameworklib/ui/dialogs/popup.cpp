@@ -87,7 +87,7 @@ void TWFpopup::Place(const TWFwidget& widget) {
   constexpr int freeBesideColumns = 30;
   // Several columns begin at the control, and leave at least `freeBesideColumns` pixels free at the right
   // edge of the screen. Columns that would reach further are left out. When the entries then no longer fit,
-  // the list gets pages. A page always has one column, even where several would fit.
+  // the list gets pages with one column each. DrawPager and OnButtonDown rely on the one column.
   while (columns_ > 1 && widget.x + columns_ * columnWidth_ > screenWidth - freeBesideColumns) --columns_;
   if (rows_ * columns_ < Count()) {
     pages_ = (Count() + rows_ - 1) / rows_;

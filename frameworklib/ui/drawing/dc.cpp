@@ -86,6 +86,8 @@ QImage StretchedFrame(const QImage& picture, int width, int height) {
   painter.setCompositionMode(QPainter::CompositionMode_Source);
   for (const Cut& row : CutSide(picture.height(), height)) {
     for (const Cut& column : CutSide(picture.width(), width)) {
+      // If a side of the picture or of the frame has at most 20 pixels, there is no middle piece to draw. A
+      // frame that is larger than such a picture keeps a transparent gap there.
       if (row.fromSize <= 0 || row.toSize <= 0 || column.fromSize <= 0 || column.toSize <= 0) continue;
       const QImage piece = picture.copy(column.from, row.from, column.fromSize, row.fromSize);
       painter.drawImage(column.to, row.to, Stretched(piece, column.toSize, row.toSize));
@@ -215,7 +217,7 @@ void TWFdc::DrawBitmap(int x, int y, const TWFimage& image, int alpha) {
   if (alpha < 0)
     painter.setCompositionMode(QPainter::CompositionMode_Source);
   else
-    painter.setOpacity((alpha & 0xFF) / 255.0);
+    painter.setOpacity((alpha & 0xFF) / 255.0);  // the mask keeps a wrong `alpha` within 0 to 255
   painter.drawImage(x, y, *image);
 }
 
@@ -232,12 +234,13 @@ void TWFdc::DrawFrameImage(int x, int y, int width, int height, const TWFimage& 
   if (IsEmpty(image)) return;
   if (width == 0) width = image->width();
   if (height == 0) height = image->height();
-  // With a negative `alpha` DrawBitmap replaces what is there, even by transparent pixels. That is done only
-  // for a picture in its own size. For a stretched one a negative `alpha` counts as 255.
+  // A picture in its own size need not be stretched, so DrawBitmap does all that is asked for. With a
+  // negative `alpha` the picture then replaces what is there.
   if (width == image->width() && height == image->height()) return DrawBitmap(x, y, image, alpha);
   if (width < 0 || height < 0) return;
   const TWFimage fitting = TheDerivedPictures().Get({frame, image->cacheKey(), width, height},
                                                     [&] { return StretchedFrame(*image, width, height); });
+  // A stretched picture is always drawn over what is there, so here a negative `alpha` counts as 255.
   DrawBitmap(x, y, fitting, alpha < 0 ? 255 : alpha);
 }
 

@@ -122,8 +122,8 @@ class TWFdc {
   // combines DT_ constants, such as DT_CENTER.
   void DrawText(std::string_view text, const TWFrect& rect, unsigned format);
   void DrawTextBox(std::string_view text, int x, int y, int width, int height, unsigned format);
-  /// Formats the arguments as printf does, translates the text, and draws it on one line at the left,
-  /// vertically centred. The text is cut after 511 bytes.
+  /// Formats the arguments as printf does, translates the pieces of the text that stand in angle brackets,
+  /// and draws the text on one line at the left, vertically centred. The text is cut after 511 bytes.
   void DrawTextF(int x, int y, int width, int height, const char* format, ...)
       __attribute__((format(printf, 6, 7)));
   /// Returns the size in pixels that the text takes on one line in the selected font.

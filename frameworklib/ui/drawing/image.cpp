@@ -238,7 +238,8 @@ QImage Compose(std::string_view name) {
 
 TWFimage UI_LoadImage(std::string_view name, TWFimageOptions options) {
   const bool isComposed = name.find('+') != std::string_view::npos;
-  // Composed pictures are cached in any case.
+  // Composed pictures are cached even if `options` asks for no cache. That concerns no caller so far, because
+  // the program asks only for single pictures without the cache.
   const bool useCache = options.cached || isComposed;
   Cache& cache = TheCache();
   unsigned age = 0;

@@ -119,8 +119,9 @@ TWFautoFigures TWFautoFigures::Read() {
   }
   if (TheAutomation) figures.drivers = DriverFigures(*TheAutomation);
   for (const auto& gateway : TheBus.Gateways()) figures.gateways.push_back(GatewayFigures(*gateway));
-  // The first number counts outputs that were dropped because their device was not connected. The second
-  // counts inputs that came from the soft PLC.
+  // The soft PLC's line shows two counts that no other line has. The first counts the outputs on all buses
+  // that were dropped because their device was not connected. The second counts the inputs that came from the
+  // soft PLC.
   figures.plcTraffic = Traffic(statistics.offlineTxWindow, statistics.plcInputWindow);
   for (const PLC_BUS::Board& board : PlcBoards()) {
     const PLC::Statistics& times = board->statistics;

@@ -37,6 +37,7 @@ void TWFgraph::Open(int x, int y) {
   // The sampling thread records nothing until the operator presses "RUN".
   isRunning_ = false;
   selected_.reset();
+  // The plot reaches from -100 to 100 percent at first.
   zoom_ = 100;
   HUDwnd::Open({x, y}, windowSize, "Graph", {.refreshMs = 120, .titleFormat = DT_LEFT, .isOpaque = true});
   // Close ends the sampling thread. But a panel that is destroyed takes the graph's window with it, without a
@@ -130,8 +131,8 @@ void TWFgraph::DrawByTime(TWFdc& dc) {
   DrawSecondLines(dc, now);
 
   // If each record had come in time, none of these records would be older than `oldest`, even at the longest
-  // period. So an older record is taken for one from before a long pause in the recording. The curves end at
-  // the newest such record, even if the plot has room for more.
+  // period. So an older record is taken for one from before a long pause in the recording. The curves lead
+  // back to the newest such record, and leave out the records before it.
   const std::int64_t oldest = now - std::int64_t{std::min(count, shownTicks)} * longestPeriod;
   // `columns` gets the x of each record, from the newest back. The newest stands at the plot's right edge.
   // The loop ends after the first record that is too old, or lies at the numbers of the scale or further
@@ -157,8 +158,9 @@ void TWFgraph::DrawSecondLines(TWFdc& dc, std::int64_t now) {
   // their distance, so they fill only the first half of each second.
   const int stretch = doubleWidth_ ? 2 : 1;
   // The lines show how long a second is, and not where a second begins. They move one pixel to the left in
-  // each period, and after a second they begin at the right again. The first line can lie up to `scaleWidth`
-  // pixels to the right of the plot, where nothing is drawn. The loop ends near the numbers of the scale.
+  // each period, and after a second they begin at the right again. So it does no harm that the loop begins up
+  // to `scaleWidth` pixels to the right of the plot, where nothing is drawn, and ends as many pixels before
+  // the numbers of the scale.
   const int rightmost = plot_.width + scaleWidth - static_cast<int>(now / period % perSecond);
   for (int x = rightmost; x > 2 * scaleWidth; x -= stretch * perSecond) {
     DrawMark(dc, x, grey);

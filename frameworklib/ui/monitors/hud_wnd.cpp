@@ -148,6 +148,7 @@ void HUDwnd::Open(TWFpoint place, TWFsize size, std::string_view title, const Lo
   frame_ = std::make_unique<Frame>(*this, look.refreshMs).release();
   isOpen_ = true;
   openWindows.push_back(this);
+  // Windows that are only drawn in memory can't be transparent.
   if (!look.isOpaque && !TWFdisplay::IsInMemory()) frame_->setWindowOpacity(opacity);
   frame_->move(WithinReach({place.x, place.y}));
   Draw();

@@ -59,8 +59,8 @@ std::optional<Force> ForceOf(const TWFdrv& driver, const TWFioCell& cell) {
 TWFioCell ReadCell(const TWFdrv& driver, const TWFioList::Row& row) {
   TWFioCell cell{row, 0, row.name};
   if (row.kind == TWFioCell::title) return cell;
-  // A table may name more bits than an object has. The fields beyond the last bit are shown all the same, and
-  // repeat the object's bits from bit 0 on.
+  // Only a faulty table names more bits than an object has. The fields beyond the last bit then repeat the
+  // object's bits from bit 0 on.
   cell.bits.offset %= ACC_FIELD::imageBits;
   // A number of 8, 16 or 32 bits has a sign if the table says so. A number of 64 bits is always shown with
   // its sign, and any other number without one.

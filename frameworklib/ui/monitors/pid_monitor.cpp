@@ -45,7 +45,7 @@ void TWFpidMonitor::Open(int x, int y, int pid) {
   isRunning_ = true;
   // The plot reaches from -25 to 25 percent at first.
   zoom_ = 25;
-  period_ = 100;
+  period_ = 100;  // ms between two points of the history
   for (int i = 0; i < traceCount; ++i) isDrawn_[i] = traces[i].isDrawnAtFirst;
   HUDwnd::Open({x, y}, windowSize, name_ + " PID Monitor", {.refreshMs = 100, .titleFormat = DT_LEFT});
 }

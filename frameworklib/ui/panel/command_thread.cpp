@@ -48,7 +48,7 @@ void TWFcommandThread::Run() {
       const std::scoped_lock lock(lock_);
       job = job_;
     }
-    // Only the first number means something: it is the command's id. The second one is 0 in every such line.
+    // This line names the command by its id with ".0" behind it, such as "ID:40.0".
     TWFlogger::Printf(0, "Start async execution ID:%d.%d", job.id, 0);
     job.work();
     {

@@ -22,9 +22,8 @@ void TWFguestPage::Show() {
   // The control `presetId` is shown selected.
   window_.CreateControls(page_.Controls(), {.presetId = page_.presetId});
   page_.OnEnter();
-  // The window's list of pages holds only those that are embedded in this page, not the page itself. In this
-  // program the list is empty, because none of the guest pages embeds others. The loop uses a copy, so a page
-  // may change the list when it is entered.
+  // The window's list of pages holds only those that are embedded in this page, not the page itself. The loop
+  // uses a copy, so a page may change the list when it is entered.
   for (TWFpage* embedded : std::vector(window_.Pages())) embedded->OnEnter();
   page_.Refresh(/*timerTick=*/false);
 }

@@ -105,8 +105,9 @@ void TWFpage::ExpandDeclarations(std::span<const TWFdeclaration> declarations, d
                                  double offsetY) {
   for (const TWFdeclaration& one : declarations) {
     if (!one.include.empty()) {
-      // This row stands for another table, and its id names the control to be shown selected. The other table
-      // is moved by the place of this row alone, and not by the offsets of this table too.
+      // This row stands for another table, and its id names the control to be shown selected. The row's place
+      // is counted from the page's corner, even if this table is itself included. So the offsets of this
+      // table are not added.
       presetId = one.id;
       ExpandDeclarations(one.include, one.x, one.y);
       continue;

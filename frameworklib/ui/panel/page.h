@@ -101,8 +101,8 @@ class TWFpage {
   /// "NAME+1". Layout files know some controls by such names.
   void AddControlsCopy(const TWFcontrolRun& run);
   /// Makes the page's controls those of its constant table, followed by those of `declarations`. A second
-  /// call replaces what the first has appended. The function is not meant for a page that declares controls
-  /// by calls, because it can drop them. Only tests call it.
+  /// call replaces what the first has appended. The function is for pages with a constant table, which only
+  /// the tests have. On a page that declares its controls by calls, the function can drop these controls.
   void AppendDeclarations(std::span<const TWFdeclaration> declarations);
   /// Adds the controls of another page, such as a menu, to this page, and returns the other page. Both pages
   /// are then offered the commands, and both are refreshed. The control `presetId` is shown selected. Returns

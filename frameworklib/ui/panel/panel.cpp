@@ -134,6 +134,7 @@ int TWFpanel::RunWindowed(std::string_view title) {
                  Qt::WindowMinimizeButtonHint | Qt::WindowCloseButtonHint);
   setWindowTitle(QString::fromUtf8(title));
   // Pages are drawn without scaling, so the window has the size of the design and cannot be resized.
+  // SetWindowSize is meant for the full-screen window.
   setFixedSize(grid_.width, grid_.height);
   move(100, 100);
   return Run();
@@ -143,7 +144,8 @@ int TWFpanel::RunFullScreen() {
   ParseOptions();
   setWindowFlags(Qt::Window | Qt::FramelessWindowHint);
   setWindowTitle(QString::fromStdString(TheApp->programName));
-  // The log has its place at the right of the pages.
+  // The log has its place at the right of the pages. Where the screen is too narrow to show the log there,
+  // the operator can swipe to the left, which lays the log over the pages.
   setGeometry(corner_.x, corner_.y, window_.width + logWidth_, window_.height);
   setCursor(showCursor_ ? Qt::ArrowCursor : Qt::BlankCursor);
   return Run();
@@ -164,7 +166,8 @@ int TWFpanel::Run() {
   HUDwnd::CloseAll();
   OnEnd();
   commandThread_.End();  // waits for a command that still runs
-  // After a restore the screen stays as it is for a moment, before the program shuts down and starts again.
+  // After a restore the program pauses before it shuts down and starts again. The panel stands still
+  // meanwhile, but the web server still answers browsers.
   if (result == dataRestored) plat::sleep_ms(pauseAfterRestoreMs);
   return result;
 }
@@ -297,6 +300,8 @@ TWFwidget& TWFpanel::WidgetOf(const TWFpage& page, int id) {
 }
 
 TWFwidget& TWFpanel::MakeWidget(const TWFcontrol& control) {
+  // The panel makes no controls while it refreshes a hidden page. So Widget returns the blank widget here
+  // only for an id out of range.
   TWFwidget& widget = Widget(control.id);
   if (!IsControlId(control.id)) return widget;  // the blank widget, which has to stay blank
   // Attach turns the widget into this control, but leaves out its place and its look. Create does all of it.

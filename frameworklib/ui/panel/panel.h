@@ -73,11 +73,10 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// has no login, so nobody is served there. The log only tells who has tried to connect.
   void StartRemotePanel(int portOffset);
 
-  // Building pages without showing them. The framework offers these two functions, but the program itself
-  // uses neither of them.
+  // Building pages without showing them. The program itself uses neither BuildPage nor HidePageControls.
   /// Makes the page the current one and creates its widgets, but draws nothing. An empty name builds the
-  /// current page again. The page that was current before is not told that it is left. Hidden pages are then
-  /// no longer refreshed, until RefreshAllPages is called.
+  /// current page again. The page that was current before is not told that it is left. Also switches the
+  /// refreshes of hidden pages off, which RefreshAllPages switches on again.
   void BuildPage(std::string_view name);
   /// Marks the widgets of the page's controls as invisible, but draws nothing. So the screen keeps showing
   /// them until something else is drawn in their place.

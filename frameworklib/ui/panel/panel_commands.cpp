@@ -42,7 +42,7 @@ int TWFpanel::ExecuteAsync(int id, TWFasyncOptions options) {
   if (const int running = commandThread_.Start(std::move(job))) return running;
 
   if (options.looksBusy) UI_PostOrRun([this, id] { BeginBusyLook(id); });
-  // Web clients are told that the panel's controls have changed.
+  // The web's event stream is told that the panel's controls may have changed.
   SSE_NotifyChannel(sseWidgets);
   return 0;
 }

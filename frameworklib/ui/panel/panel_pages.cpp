@@ -72,6 +72,8 @@ void TWFpanel::DisplayPage(TWFpage* page) {
       const auto drawing = LockDrawing();
       blinking_.clear();
       NoteBlinking(controls);
+      // The control `presetId` is shown selected. It is, for example, the button for this page in a menu that
+      // the page embeds.
       CreateControls(controls, {.presetId = page->presetId});
     }
     // A page may show another page as soon as it is entered. Then the remaining pages are no longer shown,
@@ -90,7 +92,7 @@ void TWFpanel::DisplayPage(TWFpage* page) {
 }
 
 void TWFpanel::BuildPage(std::string_view name) {
-  // Hidden pages are no longer refreshed from now on, even when no page has the name.
+  // RefreshAllPages switches the refreshes of hidden pages on again.
   refreshesHiddenPages_ = false;
   TWFpage* const page = name.empty() ? GetCurrentPage() : TWFpage::Find(name);
   if (!page) return;
@@ -204,10 +206,10 @@ void TWFpanel::RefreshAllPages(int widgetId) {
   if (!UI_IsGuiThread()) return UI_Post([this, widgetId] { RefreshAllPages(widgetId); });
   TWFpage* const current = GetCurrentPage();
   if (!hasWebClient || !current) return;
-  // While the page of remote mode is shown, nothing is built. The web clients are only told to read the
-  // widgets again. Once another page is shown, the refresh timer goes on with the hidden pages. But a page
-  // that was never built has no widgets yet. Web clients see nothing of it until a later call of this
-  // function has built the page.
+  // While the page of remote mode is shown, nothing is built, so that this work does not disturb the print.
+  // The web's event stream is only told that controls may have changed. Once another page is shown, the
+  // refresh timer goes on with the hidden pages. But a page that was never built has no widgets yet. Web
+  // clients see nothing of it until a later call of this function has built the page.
   if (current->Name() == printingPage) {
     SSE_NotifyChannel(sseWidgets);
     refreshesHiddenPages_ = true;
@@ -246,13 +248,14 @@ void TWFpanel::BuildHiddenPages() {
     // From now on Widget gives this page only its own widgets. CreateControls had to get those of other pages
     // too, because it makes them the widgets of this page.
     hiddenPage_ = page;
-    // The page of the logs is not refreshed here, but only by the refresh timer.
+    // The page of the logs is left to the refresh timer, which refreshes hidden pages anyway.
     if (page->Name() != unrefreshedPage) page->Refresh(/*timerTick=*/false);
     // The program's panel now brings those controls up to date that many pages have in common.
     // RefreshShownPages makes the same two calls for the pages that are shown.
     RefreshFrame(/*timerTick=*/false);
     AfterRefresh();
-    // The page is told that it is left, although it was not entered.
+    // OnLeave is also called for a page that was only built. IsShown returns false then, so the page can tell
+    // this from the end of a visit.
     page->OnLeave();
     hiddenPage_ = nullptr;
   }

@@ -456,8 +456,9 @@ int TWFwnd::RunModal() {
   ReleasePress();
   // Only a window that lies over the panel gives the focus back. The panel itself has no parent.
   if (focusBefore && parentWidget()) focusBefore->setFocus();
-  // EndModal always leaves a result. There is none only when Qt itself has ended the loop. The panel's run
-  // then returns 0, which stands for TWFpanelApi::sessionEnded.
+  // EndModal always leaves a result. There is none only when Qt itself has ended the loop. The result is then
+  // 0, which stands for TWFpanelApi::sessionEnded in the panel's run, and for the first button in a message
+  // box.
   return std::exchange(modalResult_, std::nullopt).value_or(0);
 }
 
