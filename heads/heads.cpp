@@ -101,8 +101,8 @@ bool TWHC_SetHeadsPower(bool on) {
 }
 
 bool TWHC_Spitting(Spitting::Type type, bool whilePrinting) {
-  // The values are the count, the dot size and the power count. The idle machine has no parameter for the
-  // power count, which then stays 0.
+  // The values are the count, the dot size and the power count. What they mean exactly is up to the head
+  // controllers. The idle machine has no parameter for the power count, which then stays 0.
   const Spitting spitting = whilePrinting ? Spitting{type, Parm("InkSupply.Spitting.OnPrintCount").GetInt(),
                                                      Parm("InkSupply.Spitting.OnPrintDot").GetInt(),
                                                      Parm("InkSupply.Spitting.OnPrintPowerCount").GetInt()}
@@ -139,7 +139,9 @@ bool HEAD_DownloadWaveform(int column, int row, std::string_view name, int colou
                         static_cast<int>(name.size()), name.data());
       return false;
     }
-    const int pulses = Parm("HeadsLayout.Fire6Pulses").GetInt();  // 1 to 4, or 0 for the default
+    // This is the setting "Pulses" of the panel: 1 to 4, or 0 for the default. The program only passes it on
+    // to the heads.
+    const int pulses = Parm("HeadsLayout.Fire6Pulses").GetInt();
     const SentWaveform wanted = std::tuple(*waveform, colour, pulses);
     // Nothing is sent when the head has this waveform already.
     if (!force &&

@@ -38,8 +38,8 @@ struct BoardAxis {
 /// Gives the axis of a motor board its speeds, its time-out and its option.
 void SetUp(TWFaxis& axis, const BoardAxis& settings) {
   axis.jogSpeed = settings.jogSpeed;
-  axis.homeValue1 = settings.homeValue1;
-  axis.homeValue2 = settings.homeValue2;
+  axis.homeValue1 = settings.homeValue1;  // the homing's slow speed
+  axis.homeValue2 = settings.homeValue2;  // the homing's fast speed
   axis.moveSpeed = settings.moveSpeed;
   axis.timeout = 20000;  // ms that each step of a motion may take before the motion fails
   // With 1 the driver of the carriage's board adds nothing to the board's configuration. With 0 it would set
@@ -121,7 +121,8 @@ std::unique_ptr<TWFshare> LinkToDryerProgram(DryerProgramWords& words) {
 /// Starts the dryer's own program and logs whether that has worked. Does not wait for the program. When the
 /// machine's control is only simulated (ControlSimulation), the program is looked for one folder higher up,
 /// and gets one option more. A restart of the machine calls this function again. The option "-run_once" is
-/// meant to keep a second copy of the program from running beside the first.
+/// meant to keep a second copy of the program from running beside the first. What the other options do is up
+/// to the dryer's program.
 void RunDryerProgram() {
   const int result = SYS_RunProcess(
       ControlSimulation ? "../../Calor-X/TW-CDryer64.exe -Release2 -ypos=600 -run_once -debug_auto"
@@ -198,9 +199,9 @@ void PLOTTER::AddCarriage(bool withZAxis) {
   board->BindDigitalInRange(1, 2, std::span(supply.levelLow).first(inkChannelLimit));
   board->BindDigitalInRange(2, 2, std::span(supply.levelFull).first(inkChannelLimit));
   BindCarriageValvesAndClimate(*board);
-  // For most boards these two values are an input and its threshold. This board has one threshold for all its
-  // analog inputs: it takes the first value for that, here 1, and ignores the second. On other models the
-  // board keeps the threshold that it has.
+  // On the VX4 family the board's analog inputs get the threshold 1. On other models the board keeps
+  // the threshold that it has. Most boards take an input and its threshold here. This board has one threshold
+  // for all its analog inputs, and takes only the first value.
   if (ModelIs(models::vx4Family)) board->SetConfig("AI Threshold", {1, 20});
   if (!withZAxis) return;
 
@@ -288,7 +289,7 @@ void PLOTTER::AddDryer() {
     case DryerKind::dryerProgram:
       // The link outlasts a restart of the machine, so only the first start makes it.
       if (!dryerProgramLink_) dryerProgramLink_ = LinkToDryerProgram(dryerProgram);
-      dryerProgram.link = dryerProgramLink_.get();  // changes nothing: LinkToDryerProgram has set this word
+      dryerProgram.link = dryerProgramLink_.get();
       RunDryerProgram();
       break;
     default:  // any other dryer needs no link

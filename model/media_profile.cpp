@@ -191,8 +191,9 @@ bool CreateDefault(const std::string& path) {
   Put(record, headGapOffset, 1.0F);  // mm
   if (!WriteProfile(path, record)) return false;
   if (IsDefault(MEDIA_CurrentName())) {
-    // The new file holds the tension 0, with which the machine can't print. MEDIA_LoadProfile corrects this
-    // value whenever it reads the file. Here CurrentMedia gets the record directly, so it is corrected first.
+    // The new file holds the tension 0, with which the machine can't print. The file needs no better value,
+    // because MEDIA_LoadProfile corrects the tension whenever it reads a file. Here CurrentMedia gets the
+    // record directly, so the record is corrected first.
     LimitSoundRecord(record);
     MakeCurrent(record);
   }
@@ -253,7 +254,8 @@ int MEDIA_LoadProfile(std::string_view name) {
   bytes->copy(record.data(), recordSize);
   damage ? LimitDamagedRecord(record) : LimitSoundRecord(record);
   MakeCurrent(record);
-  // A file with a wrong CRC becomes the current profile too, but not a file that is too short.
+  // A file of the full length makes its profile the current one, even if the CRC is wrong. After a shorter
+  // file the current name stays. That is mostly `name` already, because most callers pass the current name.
   if (bytes->size() == fileSize) SetCurrentName(name);
   lock.unlock();  // no lock may be held while an error is raised or the panel is called
 

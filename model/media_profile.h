@@ -43,7 +43,8 @@ inline constexpr const char* defaultMediaName = "Default";
 
 /// Makes the list of profiles anew from the files. Before that, makes the profile "Default" if its file is
 /// missing, and "Default" becomes the current name if the file of the current profile is missing. With
-/// `upgrade`, files of the older format get the CRC that they lack. Always returns 0.
+/// `upgrade`, files of the older format get the CRC that they lack. Always returns 0, also when "Default"
+/// can't be made. That raises errorCannotSave instead.
 int MEDIA_ScanProfiles(bool upgrade);
 /// Reads a profile's file into CurrentMedia, and makes the profile the current one. Returns 0, or -1 when the
 /// file is missing or damaged. A missing file changes nothing. A damaged file raises errorInvalidData, and

@@ -49,10 +49,10 @@ void ShareTargets(InkChannelMode mode) {
   }
 }
 
-/// Returns the inks that are in use and have a target pressure. Inks that an error or the operator has taken
-/// out of service are among them. So on a machine without a pressure unit SwitchInks puts their tanks under
-/// vacuum too. Only when all inks share one pressure are these inks left out. NeedsPressure then lets the
-/// pressure go when no ink is left in service.
+/// Returns the inks that are in use and have a target pressure. When all inks share one pressure, inks that
+/// an error or the operator has taken out of service are left out. NeedsPressure then lets the pressure go
+/// when no ink is left in service. In the other modes such inks stay in, and NeedsPressure looks by itself
+/// whether an ink is out of service.
 [[nodiscard]] InkSelection FedInks(InkChannelMode mode) {
   InkSelection fed;
   for (int ink = 0; ink < InkChannelCount; ++ink) {
@@ -105,8 +105,9 @@ void SwitchInks(InkSelection fed) {
   int usePerRow = 60;
   // On the VX3 four colours share a head. A row is reckoned there with a quarter of the usual use.
   if (ModelIs(models::vx3Family)) usePerRow = 15;
-  // With two colours in each head, a main tank serves one ink (`numberOfTanks` is 0) or two inks (1). A tank
-  // that serves two inks is reckoned with half the use, and so gets about twice the time. That is intended.
+  // With two colours in each head, the use depends on the number of main tanks. With eight tanks
+  // (`numberOfTanks` is 0) it is the usual use. With four tanks (1) it is half of that, so they get about
+  // twice the time.
   if (ModelIs(models::withTwoColoursPerHead)) usePerRow = 30 * (2 - Plotter.inkSupply.numberOfTanks);
   return reserve / std::max(HeadRowCount * usePerRow, 1) * msPerMinute;
 }
@@ -137,7 +138,8 @@ void MarkMainTanks() {
 /// them here, and UpdateUnit makes it send them to the unit.
 void ApplyToMotionUnit(TWFdrv& unit) {
   // A high value of these parameters stands for a gentle ramp, but in the machine's words for a steep one. So
-  // each word gets the reciprocal of its parameter.
+  // each word gets the reciprocal of its parameter. The unit's driver turns the words back with the same
+  // factor of 100'000 (motion_unit::Ramp).
   const auto ramp = [](ParmHandle parameter) { return 100'000 / std::max(Value(parameter), 1); };
   MotionWords& motion = ThePlotter->motion;
   motion.xAcceleration = ramp("Motion.Carriage.AccelerationRamp");
@@ -271,6 +273,7 @@ void CTRL_ApplyMotionParameters(bool updateUnit, int) {
   // This family can heat the pressure roll and the belt to a temperature. So its "HeaterPower" is a
   // temperature in °C, in spite of the name.
   if (ModelIs(models::vxkFamily)) {
+    // The pressure roll's heater has no switch. Its driver keeps it off while the set point is 0 °C.
     ApplyToHeater(ThePlotter->PressureRollDrv, "Status.PressureRollTemperatureSetpoint", /*runs=*/true);
     ApplyToHeater(ThePlotter->BeltHeaterDrv, "Settings.Belt.HeaterPower", Parm("Status.BeltHeater").IsOn());
   }

@@ -100,7 +100,7 @@ Result Nothing(const CommandArguments&) {
 /// motor may use its full current.
 void SettleAfterXHoming() {
   if (const MachineAxis x = ThePlotter->XAxis.Axis(); x.Words().refDone != 0) {
-    x->currentLimit = 0;  // 0 = only the motor's own limit; the carriage never gets another
+    x->currentLimit = 0;  // 0 = only the motor's own limit
     // The ink-supply unit of a UV machine switches the UV lamps by the carriage's position. So the unit's
     // encoder is reset once the carriage has its reference.
     if (UvMachine) {

@@ -120,9 +120,9 @@ void ReadLevel(int ink) {
   return lowest;
 }
 
-/// Reads the levels of all main tanks, and sets the machine's warnings accordingly. A tank that runs empty on
-/// a machine that recirculates its ink when idle also raises an error, which says that ink was discharged
-/// during the recirculation.
+/// Reads the levels of all main tanks, and sets the machine's warnings accordingly. On a machine that
+/// recirculates its ink when idle, a tank that runs empty also raises an error. The error says that ink was
+/// discharged during the recirculation, but the tank may also have run empty in a job.
 void ReadLevels() {
   for (int ink = 0; ink < InkChannelCount; ++ink) {
     if (InkChannelInUse(ink)) ReadLevel(ink);
@@ -184,7 +184,7 @@ void UpdateStatusOf(int ink) {
     isTooCold = isTooCold || (HeadPositionInUse[ink][row] && HeadTemperature[ink][row] < coldest);
   }
   // With `HeadSimulation` ("-no_heads") jobs run without heads, so none is too hot. But the missing heads
-  // may show 0 °C, and then count as too cold while a job prints.
+  // may show 0 °C, and then count as too cold while a job prints. That does not stop the job.
   set(inkHeadTooHot, isTooHot && !HeadSimulation);
   set(inkHeadTooCold, isTooCold && JobIsPrinting());
   InkChannelStatus[ink] = status;

@@ -35,7 +35,7 @@ enum InkStatusBit : std::uint32_t {
 /// What is wrong with each ink, as a sum of InkStatusBits.
 extern std::array<plat::Shared<std::uint32_t>, inkChannelLimit> InkChannelStatus;
 
-/// Reads temperatures, ink levels and meniscus pressures anew. Always returns true, and no caller needs that.
+/// Reads temperatures, ink levels and meniscus pressures anew. Always returns true.
 bool CTRL_UpdateEnvironment();
 /// Computes InkChannelStatus from what CTRL_UpdateEnvironment has read, and shows the lowest ink level by the
 /// machine's lamps and its beeper.

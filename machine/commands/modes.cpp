@@ -79,9 +79,10 @@ void AwaitJob() {
     // Inks with common valves can only go out of service together.
     return ThePlotter->ink.commonValves != 0 ? allInks : 1U << (error.sub2 - 1);
   }
-  // The errors below take all inks out of service, even when they name a tank. All codes from
-  // carriageTankOverfull to carriageInkInVacuumTrap tell of ink that has run over. The other error tells that
-  // a carriage tank could not be filled.
+  // The errors below come only from machines on which all inks share their pressure valves. So they take all
+  // inks out of service, even when they name a tank. All codes from carriageTankOverfull to
+  // carriageInkInVacuumTrap tell of ink that has run over. The other error tells that a carriage tank could
+  // not be filled.
   const bool hasOverflowed = error.code == errorCarriageUnit && error.sub1 >= carriageTankOverfull &&
                              error.sub1 <= carriageInkInVacuumTrap;
   const bool concernsAll = hasOverflowed || (error.code == errorIss && error.sub1 == issInkLoadingFailure);
@@ -176,8 +177,9 @@ void CTRL_EnterLocalMode(LocalModeEntry entry) {
     RemoteModeEvent().reset();
     RemoteMode = false;
   });
-  // A job at work calls CTRL_SwitchOffForPause itself, when it gives the machine back. Either this function
-  // waits for that, or it switches only the UV lamps off. The lamps then go off at once, even during a pass.
+  // A job at work calls CTRL_SwitchOffForPause itself, when it gives the machine back. When the operator
+  // presses "pause", this function waits for that, and leaves the UV lamps on until the pass has ended. A
+  // caller that does not wait, as after an error, has the lamps switched off at once, even during a pass.
   if (!CurrentJob.isAtWork) {
     CTRL_SwitchOffForPause();
   } else if (entry.waitsForPass && !TWFauto::OnCycleThread()) {
@@ -202,7 +204,8 @@ void CTRL_HandleError(const TWFerrorEvent* error) {
     ReactTo(*error);
   } else {
     CTRL_CancelHoming();
-    // An emergency ends a feed here. After an error the thread "pending" does so (actions::EndFailedFeed).
+    // An emergency ends a feed here. After an error the thread "pending" does so (actions::EndFailedFeed),
+    // because whoever reports an error may hold a lock, and must not wait for the end of the feed.
     if (MediaIsFed()) DoOrPostChore(choreStopFeed);
   }
   PowerBeltDown();

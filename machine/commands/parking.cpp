@@ -67,8 +67,8 @@ plat::Shared<bool> isParking;  ///< what CTRL_IsParking returns
   // A stop may have left the heads half-way in the capping. They leave it before the carriage moves.
   const bool hasMoved =
       CTRL_LeaveCapping() && CTRL_ClearWiper() &&
-      CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.CappingPosition").GetInt(), /*mode=*/0,
-                   XJogSpeed());
+      CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.CappingPosition").GetInt(),
+                   /*moveAbsolute*/ 0, XJogSpeed());
   // On machines with a safety controller, a move that a cover has halted counts as done. So the cover is
   // looked at before the heads are lowered.
   return hasMoved && CTRL_GetStatus(StatusCode::carriageHalt) == 0 && CTRL_SetCapping(cappingClose);

@@ -10,7 +10,7 @@
 RollsOfJob::RollsOfJob() {
   // The motion unit "Motion3" gets all changed settings before the job moves the media. The settings of the
   // moving roll are among them.
-  if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
+  if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(/*updateUnit=*/true);
   CTRL_SetOutput(OutputCode::printingOn, 1);  // tells the units and other programs that the machine prints
   // When the machine's control is only simulated, the rolls count as ready at once.
   if (!ControlSimulation) {

@@ -52,8 +52,9 @@ bool Stop(unsigned kind) {
 void PrepareRestart() {
   homing.cancel.set();
   SetMachineState(MachineStateCode::booting);
-  // The start-up page looks at these two words. While the first is off, the page does not tell of a lost bus.
-  // The second is off until the new start, and meanwhile the page tells of open covers.
+  // Both words decide what the start-up page tells until the new start begins. With `MotionStarted` off the
+  // page does not tell of a lost bus, which the restart connects anew. With `MotionBusy` off it tells of open
+  // covers, which it leaves out during a homing.
   ThePlotter->MotionStarted = false;
   ThePlotter->MotionBusy = false;
   if (ThePanel != nullptr) ThePanel->ShowPage("StartupPage");

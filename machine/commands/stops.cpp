@@ -124,8 +124,9 @@ void STOP_WatchTask::Run() {
     ThePlotter->extUnwinderManager.speed = 0;
     ThePlotter->extWinderManager.speed = 0;
   }
-  // In maintenance no homing is needed once the emergency is over and answered, so the machine then counts as
-  // homed. ErrorEvent stays set until somebody has answered the emergency.
+  // In maintenance nobody can home the machine. So it counts as homed there once the emergency is over and
+  // answered. Otherwise carriage, heads and wiper could not be moved any more. ErrorEvent stays set until
+  // somebody has answered the emergency.
   if (CTRL_NeedsHoming() && MachineState == MachineStateCode::maintenance && Plotter.emergencyHalt == 0 &&
       !ErrorEvent().is_set()) {
     homedAfter = emergencies.load();

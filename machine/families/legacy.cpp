@@ -23,8 +23,7 @@ void AddMotionUnit(PLOTTER& plotter) {
   plotter.XAxis.Set(unit, x);
   plotter.YAxis.Set(unit, y);
   plotter.ZAxis.Set(unit, z);
-  // With this setting the carriage begins no move while the motion unit reports a fault of a drive. The two
-  // models named here work without it.
+  // With this setting the carriage begins no move while the motion unit reports a fault of a drive.
   unit->SetConfig("CheckDriverFault", {x, !ModelIs({models::VXK, models::ZO6})});
   LEGACY_RegisterMotionErrors(*unit);
   plotter.AddUnitTask<MEDIA_DetectTask>();

@@ -42,7 +42,8 @@ void AddCarriageDrive(PLOTTER& plotter) {
   axis.maxJogSpeed = 150;
   axis.moveAcc = axis.moveDec = 20000;
   axis.encoderRefresh = 250;
-  // The ramps in `motion` replace those of the axis whenever the motion parameters are applied.
+  // `motion` gets the same ramps, because they replace those of the axis whenever the motion parameters are
+  // applied.
   plotter.motion.xAcceleration = plotter.motion.xDeceleration = 20000;
 }
 

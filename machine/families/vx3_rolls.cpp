@@ -52,6 +52,8 @@ void VX3_RollKeys::Step() {
   // up, and has to stop before the web tears.
   constexpr int longestPullMs = 1000;
   ReadKey();
+  // In automatic mode the inverter takes no jogs. A jog that was under way waits until manual mode is back.
+  // It then ends, unless a key is held.
   if (roll_.EnableAutoMode) return;
   switch (state_.Get()) {
     case State::idle:
@@ -120,7 +122,8 @@ void VX3_WinderKeys::Begin() {
   const int direction = Plotter.winder.rollDirection;
   // A jog that winds the web up has to end when the web is tight. If the direction is not known, a jog that
   // begins with a slack web may be such a jog. With a tight web JogToLearn then begins a slow jog, which
-  // stops after a second if the web is still tight.
+  // stops after a second if the web is still tight. If the direction is known, and the jog would wind up a
+  // web that is tight already, Follow ends the jog in the next cycle.
   stopsWhenTight_ = direction == 0 ? !IsTight() : KeyDirection() == direction;
   direction == 0 ? JogToLearn() : Jog(fullSpeed, State::run);
 }
@@ -193,9 +196,9 @@ void VX3_RollControlTask::Run() {
   }
   FollowMode();
   VX3_ButtonEvents();
-  // In a job the media has ended when the belt has moved on some way and the unwinder's dancer still hangs
-  // slack. At other times, and in a test print, a web counts as gone when its dancer hangs slack for long in
-  // manual mode.
+  // WatchMediaEnd ends a job when its media has ended. Test prints are not ended in this way. During a test
+  // print, and while no job runs, WatchIdleDancers looks in manual mode for a web that is gone, and forgets
+  // the direction of its roll.
   JobRuns() && TestPrintFlags == 0 ? WatchMediaEnd() : WatchIdleDancers();
   ProveDirection();
   ROLL_UpdateDirectionWarnings(plotter_);

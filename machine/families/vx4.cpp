@@ -120,7 +120,7 @@ void CalibrateDancer(Scaler& dancer, bool isWideType, ParmHandle rangeMin, ParmH
   constexpr int fullScale = 65535;
   if (isWideType) {
     dancer.Calibrate(0, 100, fullScale, 0);  // the raw value 0 is 100 %, and `fullScale` is 0 %
-    dancer.SetRange(0, fullScale);           // Percent() falls with the raw value in the same way
+    dancer.SetRange(0, fullScale);           // for Percent(), which is also 100 % at the raw value 0
   } else {
     dancer.Calibrate(0, 0, fullScale, 500);  // the raw value 0 is 0 mm, and `fullScale` is 500 mm
     dancer.SetRangeValues(Parm(rangeMin).GetInt(), Parm(rangeMax).GetInt());
@@ -136,7 +136,8 @@ void BindDancers(PLOTTER& plotter, TWFdrv& board, BuiltinRolls rolls) {
   Scaler &unwinder = plotter.unwinder.dancer, &winder = plotter.winder.dancer;
   if (rolls == BuiltinRolls::standard) {
     board.BindAnalogInNamed(analog, unwinderInput, unwinder.RawPtr(), "Unwinder sens");
-    // The shortest time between two reports of the module's analog inputs, in the board's own unit.
+    // The shortest time between two reports of the module's analog inputs, in the board's own unit. Without
+    // this setting it is 0.
     board.SetConfig("AI Inhibit Time", {analog, 1});
     CalibrateDancer(unwinder, Parm("Motion.Unwinder.Type").GetInt() == wideRollType,
                     "Motion.Unwinder.RangeMin", "Motion.Unwinder.RangeMax");
@@ -187,8 +188,9 @@ void AddCarriageDrive(PLOTTER& plotter) {
   drive.SetConfig("ConfigFile", {"DeviceConfigs/VX4'16-X-02.ccr"});
   drive.SetConfig("MotorConfigFile", {"DeviceConfigs/VX4'16-X-01.cfm"});
 
-  // Ramps of the moves, in rpm per second. Later in the machine's start the ramps in `motion` replace those
-  // of the axis, before the carriage can move.
+  // Ramps of the moves, in rpm per second. The carriage moves with those in `motion`. The axis's own ramps
+  // are only first values: later in the machine's start, before the carriage can move, those in `motion`
+  // replace them.
   TWFaxis& axis = drive.axes[0];
   axis.moveAcc = axis.moveDec = 24000;
   plotter.motion.xAcceleration = plotter.motion.xDeceleration = 26000;
@@ -229,7 +231,8 @@ void PLOTTER::ConfigureVX4Family() {
   for (Vx4Words::Keys* keys : {&vx4.machineKeys, &vx4.moduleKeys, &vx4.frontWinderKeys}) ClearKeys(*keys);
   // The machine has no safety controller, so these words are set as a working controller would set them.
   safety.lineStatus = safety.operational = 1;
-  // Cycles that take longer than this many ms count as overruns. 0 stands for the usual 10 ms.
+  // The log and the monitors tell of cycles that take longer than this many ms. Nothing else depends on this
+  // limit. 0 stands for the usual 10 ms.
   overrunThreshold = directCan ? 0 : 25;
   vacuum.levels = IsWideMachine() ? 5 : 3;
 

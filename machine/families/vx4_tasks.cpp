@@ -28,6 +28,8 @@ void VX4_MediaMoveTask::Run() {
   Plotter.buttons.pause = plotter_.vx4.IsPressed(&Keys::pause);
   const bool isFeedPressed = plotter_.vx4.IsPressed(&Keys::mediaForward);
   if (OperatorMayFeed()) {
+    // On this family only FollowFeedKey reads this word. So the word may keep an old value while a job has
+    // the machine.
     Plotter.buttons.mediaForward = isFeedPressed;
     FollowFeedKey();
   } else {
@@ -126,8 +128,8 @@ void VX4_MediaMoveTask::FollowHaltKeys() {
     // The feed is stopped here, because the page that is shown during a halt has no button for that.
     TWFapp::PostPanelUpdate(keyMediaStop, /*ignored=*/0);
   } else if (state == halt && keys.restoreHalt && !Plotter.emergencyHalt) {
-    // A homing that fails ends the halt's state by itself. So when the halt came during a homing that is over
-    // by now, the homing has succeeded.
+    // The halt may have come during a homing that is over by now. That homing has succeeded, because a homing
+    // that fails changes the state from `halt` to `initializationRequired`.
     const bool isHomed = stateBeforeHalt_ == initializing && !plotter_.MotionBusy;
     if (MachineState.compare_exchange(before, isHomed ? ready : stateBeforeHalt_))
       TWFlogger::Printf(AutomatLog(), "Efw.SetStatus ST_RUNNING");

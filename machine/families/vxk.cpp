@@ -241,7 +241,7 @@ void AddBeltHeater(PLOTTER& plotter) {
   const auto board =
       plotter.Install(plotter.BeltHeaterDrv, IOB231::Create("Belt Heater", 115, "tarn_iob:1->can0:15"));
   board->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-BH-01.ccr"});
-  board->SetConfig("OUT Diagnostic", {0});  // the board does not diagnose its outputs
+  board->SetConfig("OUT Diagnostic", {0});  // 0 switches the board's diagnosis of its outputs off
   board->BindAnalogIn(1, heater.temperature);
   board->BindDigitalOutNamed(1, heater.fans, "BeltHeater Fans");
   board->BindDigitalInNamed(2, heater.thermalHeater, "Thermal Heater");
@@ -339,6 +339,7 @@ void PLOTTER::ConfigureVXKFamily() {
 
 /// Adds the driver that makes the boards of Corvina's two carriages act as one.
 void PLOTTER::AddDualCarriage() {
+  // This driver has no bus node of its own. Its id is just a number that no other driver has.
   const auto boards =
       Install(CarriageDrv, std::make_shared<DualCarriageBoard>("DualCarriage", /*id=*/120105));
   auto& supply = Plotter.inkSupply;

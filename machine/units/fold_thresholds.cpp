@@ -48,8 +48,9 @@ void PLOTTER::UpdateFoldThresholds() {
 
   // On the VXK family the sensors are connected to a board.
   if (const TWFdrvPtr board = AfsIoDrv.Get()) {
-    // The board's thresholds have only 12 bits, those above have 16. What the numbers for action, time and
-    // flag mean is up to the board's firmware.
+    // When a sensor reaches its threshold, the board carries out an action by itself. The board's firmware
+    // gives the numbers for action, time and flag their meaning. The board's thresholds have only 12 bits,
+    // those above have 16.
     board->SetConfig("AI Set Threshold Action",
                      {/*input=*/1, /*action=*/2, /*threshold=*/pause / 16, /*ms=*/3000, /*flag=*/0});
     board->SetConfig("AI Set Threshold Action",

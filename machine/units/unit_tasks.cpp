@@ -54,7 +54,7 @@ OpenCovers WalkCovers(SafetyWords& safety) {
   OpenCovers open;
   for (SafetyInput& cover : safety.covers) {
     if (cover.input == 0) break;      // the end of the list
-    cover.delay.Write(cover.closed);  // has no effect, because nothing in the program reads `delay`
+    cover.delay.Write(cover.closed);  // keeps the delayed copy of `closed` up to date
     if (cover.closed) continue;
     if (cover.kind == coverOfCarriage && !std::exchange(open.carriage, true)) {
       safety.carriageCoverText = cover.text.load();
@@ -121,7 +121,8 @@ void DRYER_LinkTask::FollowProgram() {
 // Covers
 
 void COVERS_Task::Run() {
-  constexpr std::size_t watchedDevices = 6;  // the first ones of the list; nobody watches the last two
+  // The last two devices of the list are left out, because the program gets no status of them.
+  constexpr std::size_t watchedDevices = 6;
   SafetyWords& safety = ThePlotter->safety;
   // A request to pause comes from the safety controller. The panel gets each one once, when it begins.
   const bool pauseRequested = safety.pauseRequest;
@@ -141,8 +142,8 @@ void COVERS_Task::Run() {
   const bool carriageChanged = SetMachineWarning(warningCarriageCover, open.carriage);
   const bool mediaChanged = SetMachineWarning(warningMediaCover, open.media);
   if (!carriageChanged && !mediaChanged) return;
-  // Each change of these two warnings pauses the job and stops a feed, also the change when the covers are
-  // shut again.
+  // These two warnings change when a cover is opened, and again when the covers are shut. By the second
+  // change job and feed have usually stopped already.
   PauseAndStopFeeding();
   Plotter.introduction.lowerRequest = 0;  // the pressure roll is not lowered any more
   TWFlogger::Printf(MainAppLog(), "%s due to covers status changed",
@@ -196,7 +197,7 @@ void MEDIA_DetectTask::Run() {
   if (!JobRuns()) return state_.Go(State::init);
   const bool present = Plotter.media.present;
   switch (state_.Get()) {
-    case State::init:  // the job has just begun
+    case State::init:  // The job has just begun. If there is no media, none can run out.
       state_.Go(present ? State::check : State::disabled);
       break;
     case State::disabled:  // the media is not watched any more until the job ends
@@ -320,7 +321,8 @@ void ZAXIS_DurabilityTask::FollowStroke(State arrived) {
   if (!ThePlotter->ZAxis.Axis().IsMoving()) return state_.Go(arrived);
   if (!state_.After(longestStrokeMs)) return;
   // This ends the test, but not the move that is under way, because GiveUpStroke ends a move only in the
-  // states `toTop` and `toZero`.
+  // states `toTop` and `toZero`. The heads go on until they arrive, or until the driver of their axis gives
+  // the move up (TWFaxis::timeout).
   ThePlotter->ZDurabilityRun = 0;
   state_.Go(State::idle);
   TWFauto_ReportBusError(errorZDurability, zTestTimeout, 0, 0, {});

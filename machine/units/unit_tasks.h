@@ -42,8 +42,7 @@ class COVERS_Task final : public UnitTask {
 
  private:
   /// Tells the safety controller, by its signal "ServiceMode", whether a service engineer of the maker is
-  /// logged in. A pulse (`SafetyWords::servicePulse`) would take the signal away for a moment, but nothing in
-  /// the program asks for one.
+  /// logged in. `SafetyWords::servicePulse` takes the signal away for half a second.
   void SetServiceMode();
 
   bool pauseWasRequested_ = false;  ///< a pause was requested in the last cycle

@@ -181,7 +181,7 @@ void AppendEnvLog(std::int64_t time, int temperature, int humidity) {
   const EnvRecord record{
       static_cast<std::uint32_t>(time),
       {plat::clamp_to_integer<std::uint8_t>(temperature), plat::clamp_to_integer<std::uint8_t>(humidity)}};
-  FieldWriter fields(envRecordSize);
+  FieldWriter fields(envRecordSize);  // a record of this log is too short for recordMark
   EnvFields(fields, record);
   LoadOnce();  // the list of days then has the earlier samples, and EnterSample adds this one
   // If the disk refuses the record, SaveRecords tries again later. The list gets the sample when the file has

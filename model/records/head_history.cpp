@@ -150,10 +150,10 @@ void EnterHeads(std::span<const FoundHead> heads) {
   }
   for (const FoundHead& found : heads) {
     const std::uint64_t position = PositionBit(found.channel, found.row);
-    if (position == 0) continue;
+    if (position == 0) continue;  // no carriage has this place
     HeadHistoryRecord& head = RecordOf(next, found.serial, now);
-    // A head has the ink of the first place in which it was found. The record with the serial number 0 has no
-    // ink, because it stands for several heads.
+    // A head that several colours share is found in several places, one for each colour. It gets the ink of
+    // the first of them. The record with the serial number 0 has no ink, because it stands for several heads.
     if (head.positions == 0 && head.serial != 0) head.inkText = InkTextOf(found.channel);
     head.positions |= position;
     head.lastSeen = now;

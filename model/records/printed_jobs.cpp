@@ -59,7 +59,9 @@ std::optional<Records> ReadJobs(RecordReader file, std::set<std::size_t>& change
     PrintJobRecord job = PrintJobRecord::FromBytes(bytes);
     if (job.status == Status::inProgress) {
       job.status = Status::error;
-      if (IsMarked(bytes)) cutOff.insert(i);  // a blank record stays blank in the file
+      // The zeros of a blank record also read as "in progress". But such a record stands for no job, so the
+      // file needs no change there.
+      if (IsMarked(bytes)) cutOff.insert(i);
     }
     jobs.push_back(std::make_shared<const PrintJobRecord>(std::move(job)));
   }

@@ -29,6 +29,7 @@ RecordReader RecordReader::Of(std::string_view content, std::size_t recordSize) 
 
 std::string_view RecordReader::Read(std::size_t index) {
   if (index >= Count()) return {};
+  // A reader that was made by `Of` has the whole content in memory, and reads no file.
   if (content_) return content_->substr(index * recordSize_, recordSize_);
   const std::size_t number = index / recordsPerBlock;
   // The block of this record is read, unless it is still there from the last call.

@@ -119,8 +119,8 @@ void UI_PAGE_AdvancedTests::Refresh(bool /*timerTick*/) {
 }
 
 bool UI_PAGE_AdvancedTests::OnCommand(const TWFcommand& command) {
-  // The main panel starts the test prints, each by the id of its button. For "Feeding cross" this page does
-  // the same.
+  // The buttons of the other test prints have no row here. The main panel answers them, and finds each test
+  // print by the id of its button.
   const CommandTable table = {
       {ID_FEEDING_COMP_TEST, atOnce, DrawTest},
       {ID_FULLDENSITY_PRINTMODE, atOnce, TakeTestPrintMode},

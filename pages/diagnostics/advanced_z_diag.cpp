@@ -185,7 +185,8 @@ bool UI_PAGE_AdvancedZdiag::OnOtherCommand(const TWFcommand& command) {
   // page's controls anew meanwhile.
   if (!button.key || (!command.IsOnCommandThread() && !HasControl(command.id))) return false;
 
-  // The log has numbers of its own: 0 for the first row, and 2 for the first button of each row.
+  // The log counts the rows from 0, and the controls of a row from 1. The first control is the position
+  // field, so the first button has the number 2.
   TWFlogger::Printf(MainAppLog(), "l=%d, b=%d", row, column + 2);
   return UI_CarryOut(command, takesTime, [&button, motor = rows[row].axis] {
     CTRL_SetUpHeight(button.key, motor, button.moves);

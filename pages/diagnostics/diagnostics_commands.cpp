@@ -21,7 +21,7 @@
 namespace {
 
 /// The argument with which CMD_Z_HOME also homes an axis that has its reference already. CMD_X_HOME always
-/// homes the axis, and ignores the argument.
+/// does that.
 constexpr int forced = 1;
 
 /// Switches a flag of the machine on when it is off, and off when it is on.
@@ -79,7 +79,8 @@ void ToggleZPower() {
   Toggle(OutputCode::zPower, StatusCode::zPower);
 }
 
-/// Homes the carriage, and then tells the heads' controllers where the carriage is.
+/// Homes the carriage, even if it has its reference already. Then tells the heads' controllers where the
+/// carriage is.
 void HomeCarriage() {
   constexpr int settleMs = 500;  // the carriage rests so long before its position is read
   if (!CTRL_Execute(CMD_X_HOME | commandWait, forced)) return;
@@ -109,7 +110,7 @@ void MoveCarriageToChoice() {
   MoveCarriage(colour < 0 ? Parm(places[choice]).GetInt()
                           : Parm("Motion.Carriage.WipingPosition").GetInt() - XCounts(HeadOffset(0)) +
                                 XCounts(HeadOffset(colour)));
-  Redisplay();  // also refreshes the page, which then shows the new position at once
+  Redisplay();  // the page shows the new position at once, and not only at its next refresh
 }
 
 /// Shows the page of the two motors that a Corvina has for the height of its heads.
@@ -182,7 +183,7 @@ void SwitchCappingWater() {
 
 void SetCapping(CappingTarget target) {
   CTRL_SetCapping(target);
-  Redisplay();  // also refreshes the page, which then shows at once where the capping is
+  Redisplay();  // the page shows the capping's new state at once, and not only at its next refresh
 }
 
 // Rolls and signals.

@@ -139,8 +139,8 @@ void DiagnosticsInputs::Declare(PageBuilder& page) {
   const int count = static_cast<int>(lines_.size());
   const int step = std::min(usualStep, (lowest - top) / std::max(count - 1, 1));
   // The lamps stand near the right edge of the panel, each with its caption at its left. Layout files find
-  // them by the name "ID_LED1+line". All pages declare their lamps with the picture "[17,17]". A new lamp
-  // needs none, because a lamp always shows pictures of its own.
+  // them by the name "ID_LED1+line". The text "[17,17]" is only a convention of the pages: a lamp always
+  // shows the skin's own pictures.
   for (int line = 0; const Input* input : lines_) {
     const auto lamp = page.AddWithPlainName(ID_LED1[line].Named("ID_LED1+line"), {input->caption, "[17,17]"},
                                             UI_LED | UI_RIGHT | UI_FONT_TINY | input->colour,

@@ -279,8 +279,8 @@ void AddRow(PageBuilder& page, const Row& row, double y, double step) {
         page.Add(control.id, control.caption, control.style, {afterLast, y, control.width, driveButtonSize});
     if (control.shows) added.ShowsStatus(*control.shows);
   }
-  // The lamps stand a little inside the right edge of the frame. All pages declare their lamps with the
-  // picture "[17,17]". A new lamp needs none, because a lamp always shows pictures of its own.
+  // The lamps stand a little inside the right edge of the frame. The text "[17,17]" is only a convention of
+  // the pages: a lamp always shows the skin's own pictures.
   const double lampX = driveRowLeft + row.places * driveButtonSize - 0.13;
   for (const Lamp& lamp : row.lamps) {
     if (!ModelIs(lamp.models)) continue;
@@ -311,6 +311,7 @@ void OfferWiperTargets() {
 }  // namespace
 
 void AddUnitRows(PageBuilder& page) {
+  // The wiper's button "Move To" opens a list of positions, which is not the same for all legacy wipers.
   if (ModelIs(withLegacyWiper)) OfferWiperTargets();
 
   // Eight rows fit the screen. With a feeder and a front winder there are nine, which stand closer together.

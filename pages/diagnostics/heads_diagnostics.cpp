@@ -163,8 +163,8 @@ void UI_PAGE_HeadsDiagnostics::Declare(PageBuilder& page) {
   page.Add(ID_LED0, "Head", UI_LABEL | UI_CENTER, list_.PlaceOnLine(-1, 1.75, 0.75));
   page.Add(ID_LIST0, "", UI_LABEL | UI_CENTER, list_.PlaceOnLine(-1, layout.x, layout.width));
   // Each line begins with the lamp of a head. Below the last head an empty text takes the lamp's place, so
-  // that the stripes of the list go on. All pages declare their lamps with the picture "[17,17]". A new lamp
-  // needs none, because a lamp always shows pictures of its own.
+  // that the stripes of the list go on. The text "[17,17]" is only a convention of the pages: a lamp always
+  // shows the skin's own pictures.
   for (int line = 0; line < layout.lines; ++line) {
     if (line < PositionCount()) {
       page.Add(ID_LED1[line], Icon("[17,17]"), UI_LED | UI_SMALL | UI_LEFT,
@@ -253,7 +253,7 @@ void UI_PAGE_HeadsDiagnostics::ShowLamp(TWFwidget& lamp, int column, int row, He
   lamp.ShowText(fmt::format("{}.{} [{}/{}] ", column + 1, row + 1, at.controller + 1, board + 1));
 
   // Grey and blue both stand for a head that is not connected. Its lamp is dark when its controller is
-  // missing. When the controller is there, the lamp blinks while the heads start.
+  // missing. When the controller is there, the lamp is dark at every second tick while the heads start.
   const PageLamp colour = EfwPanelApi::HeadLamp(column, row);
   const bool isUnconnected = colour == lampGrey || colour == lampBlue;
   const bool hasController = HeadPortState[at.controller][at.port] != HeadPortCode::noController;

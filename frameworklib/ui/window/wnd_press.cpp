@@ -55,8 +55,10 @@ std::atomic<std::int64_t> viewerAsked = 0;  ///< when that view last asked for a
 
 // Whoever has accepted a press gets its release. A window keeps the press in `held_` until ReleasePress, and
 // nothing else ends the press. ReleasePress is called by:
-//   - the release of the pointer or of a remote button, and a move without a button, which tells of a lost
-//     release;
+//   - the release of the pointer, either the panel's own or that of a remote view;
+//   - a move of the panel's own pointer without a button, which tells of a lost release;
+//   - the release of a remote button, which is a control that another thread has pressed by its id
+//     (HoldRemotely);
 //   - the next press;
 //   - the constructor of a window, for all other windows, because it opens over them;
 //   - the end of a window's modal run;
@@ -186,8 +188,8 @@ void TWFwnd::AcceptPress(int x, int y, TWFviewer viewer) {
     OnButtonDown(/*kind=*/0, x, y);  // 0: on a widget
     // The window may have ended the press by now.
     if (held_ && held_->widget == hit) hit->OnPress(x, y);
-    // Two buttons have this id: the first one of a message box, and the keyboard's Enter key. After a press
-    // of one of them, browsers are told at once that widgets may have changed, and not only with the next
+    // The first button of a message box and the keyboard's Enter key both have this id. What the operator
+    // has answered or entered may change widgets. So browsers are told at once, and not only with the next
     // regular update.
     if (id == TWFmsgbox::firstButton) SSE_NotifyChannel(sseWidgets);
     return;
@@ -281,7 +283,7 @@ TWFimage UI_CopyTopWindow(int viewer) {
 void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
   // The event is posted twice. The first post is also served while the GUI thread waits for a command, and
   // offers the event to that command, if the operator can take it back. The second post hands the event to
-  // the windows. `isServed` keeps the event from being answered twice.
+  // the windows. `isServed` keeps the event from being answered twice, whichever post is served first.
   const auto isServed = std::make_shared<bool>(false);
   UI_PostThroughWaits([=] {
     TWFrevocable* const command = TWFrevocable::Innermost();

@@ -183,10 +183,10 @@ bool Jogs(const MachineAxis& axis) {
 // X
 
 Result HomeX(const CommandArguments&) {
-  // On the oldest machines nothing is in the way of the heads (see LowersOntoCapping). On all others a homing
-  // asks for more than the carriage's other moves. The wiper has to be away however high the heads are. And
-  // the heads have to be 0.4 mm above the height of wiping, wherever the wiper is. Lower heads are refused
-  // with the error that the belt is in the way. This height has no error of its own.
+  // On the oldest machines nothing is in the way of the heads (see LowersOntoCapping). On all others the
+  // wiper has to be away before a homing, however high the heads are. And the heads have to be 0.4 mm above
+  // the height of wiping, wherever the wiper is. Lower heads are refused with the error that the belt is in
+  // the way. This height has no error of its own.
   if (LowersOntoCapping()) {
     if (IsWiperInTheWay()) return Refuse(errorWiperEngaged);
     if (IsBelow(AboveWiping(0.4))) return Refuse(errorCarriageBlockedByBelt);
@@ -209,9 +209,11 @@ Result MoveX(const CommandArguments& arguments) {
   if (deceleration == 0) deceleration = ThePlotter->motion.xDeceleration / gentleRampDivisor;
 
   const MachineAxis x = ThePlotter->XAxis.Axis();
+  // A servo drive can take over the target of a newer move while a move still runs. The last move would then
+  // never reach its own target, so it has to end first.
   AwaitLastMove(x);
-  // The driver begins the new move as soon as the axis is idle. So when the axis is still busy, that is only
-  // logged.
+  // The axis can still be busy with another motion, such as a homing. That is only logged, because the driver
+  // begins the new move when that motion has ended.
   if (const TWFaxisState state = x.State(); state != axisIdle) {
     TWFlogger::Printf(ControlLog(), "CMD_X_POSITION GetState=%d", state);
   }

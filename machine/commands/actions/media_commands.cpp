@@ -28,7 +28,8 @@ constexpr int washerDown = 0, washerUp = 1;
 void ReportRollNotDown() {
   constexpr int rollNotDown = 9, whileFeeding = 99;  // the sub-codes of the error
   TWFlogger::Printf(ControlLog(), "Pressure roll down but sensor not covered");
-  // After "ExternalStop" the log has `externalUnitRuns`, which means the opposite.
+  // The log has `externalUnitRuns` after "ExternalStop". So a 1 there tells that the external unit runs, and
+  // not that it has stopped.
   TWFlogger::Printf(ControlLog(),
                     "PressureRollDown=%d,PressureRollUp=%d,ProtectionStatus=%d,FoldDetected=%d,"
                     "MediaPresent=%d,ExternalStop=%d,FlagPaperOutOfRange=%d,AbortFoldSensor=%d,"
@@ -63,7 +64,8 @@ void ReportRollNotDown() {
   constexpr int turningBackMs = 100;
   CTRL_Delay(turningBackMs);
   // COVERS_Task also ends the request when somebody opens or shuts a cover, and tells the panel to call the
-  // feed off. The roll may still be on its way down then, and has not failed.
+  // feed off, which withdraws the feed's mandate. The roll may still be on its way down then, and has not
+  // failed.
   if (roll.holdUp != 0 || TWFmandate::Current().IsWithdrawn()) return false;
   ReportRollNotDown();
   return true;
@@ -87,6 +89,7 @@ void ReportRollNotDown() {
   const bool isWasherOn = Plotter.washer.status != 0;  // the operator's switch
   if (isWasherOn) {
     if (!PutWasher(washerUp) || !TWFmandate::Current().Holds()) return false;
+    // A washer that was already up may still have its brushes stopped, for example since the last feed.
     ResumeBrushes();
   }
   return Plotter.introduction.pressureRoll == 0 || LowerPressureRoll();

@@ -17,8 +17,9 @@ class IdleCare {
   IdleCare(const IdleCare&) = delete;
   IdleCare& operator=(const IdleCare&) = delete;
 
-  /// Switches the pulses of a recirculation on and off. Also sets the inks' valves at the inlets of the heads
-  /// as the recirculation needs them, and opens these valves again after its end.
+  /// Switches the pulses of a recirculation on and off. A legacy ink-supply unit recirculates the ink during
+  /// each pulse. Also sets the inks' valves at the inlets of the heads as the recirculation needs them, and
+  /// opens these valves again after its end.
   void FollowRecirculation();
   /// Begins a recirculation, a cleaning or a spitting when it is due, and ends a recirculation or a spitting
   /// whose time is over. Also switches the heads' heaters off when their countdown has ended. When a cleaning

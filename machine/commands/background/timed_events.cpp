@@ -54,8 +54,9 @@ void RedrawPage() {
 }
 
 /// Keeps the warnings of open covers and of an external unit that has stopped up to date. Pauses a job when
-/// the carriage's cover opens or closes, or when the external unit has stopped. Stops the media feed when the
-/// media's cover opens or closes. Not for the VXK family, which has a task for all this.
+/// the carriage's cover opens, or when the external unit has stopped. Stops the media feed when the media's
+/// cover opens. When a cover is shut, the same happens to a job or a feed that was begun while the cover was
+/// open. Not for the VXK family, which has a task for all this.
 void WatchCovers() {
   // SetMachineWarning returns true when the warning has changed. The cover has then just opened or closed.
   if (SetMachineWarning(warningCarriageCover, Plotter.carriageHalt != 0)) {

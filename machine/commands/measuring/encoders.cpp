@@ -87,7 +87,7 @@ void CTRL_UpdateEncoders() {
   const TWFdrvPtr unit = ThePlotter->MotionDrv.Get();
   if (unit == nullptr || ControlSimulation || MotionOff || !CycleRuns()) return;
   const std::scoped_lock lock(encoderLock);
-  // In spite of its name, WriteCommands makes the unit read its encoders, and takes over their positions.
+  // WriteCommands gives the unit the command to read its encoders, and takes over their positions.
   if (!unit->WriteCommands()) TWFlogger::Printf(ControlLog(), "UpdateEncoders Failed!");
 }
 
@@ -132,6 +132,8 @@ void CTRL_ToggleDualXCheck() {
   dualXCheck.Begin(
       "encoder check", [] { DualXCheckRunning = 1; },
       [] {
+        // The check also fails when its file cannot be written. If the heads are capped then, the operator is
+        // told nothing.
         if (!CTRL_CheckDualXEncoders()) CTRL_TellOfUncappedHeads();
       });
 }

@@ -50,7 +50,8 @@ bool CTRL_FindWiperDownPosition() {
   const LongSequence sequence;
 
   // During the search the wiper's board must not set its encoder back after each turn. If the search fails,
-  // the board does so again after the next CTRL_ApplyInkChannels.
+  // the board gets the old length of a turn back from the next CTRL_ApplyInkChannels, which carries this
+  // setting along with those of the inks.
   wiper.driver->SetConfig("EncoderRoundUp", {0});
   // Each homing sets the wiper's position to 0 at the sensor. So the position at which the wiper comes back
   // to the sensor tells the counts of one turn. It is below 0, because the wiper turns in reverse. The first
@@ -66,7 +67,7 @@ bool CTRL_FindWiperDownPosition() {
 
   const std::int32_t down = ThePlotter->WiperEncoderPosition;
   Parm("Motion.Wiper.DownPos").SetInt(down);
-  // With `checkBound` this also saves what the program has written into the words of other parameters.
+  // Saves the new position at once, together with all other parameters that have changed.
   TWFparm::SaveAll(/*checkBound=*/true);
   CTRL_Delay(1000);  // the wiper rests for a moment before it turns again
   Home();            // the position is stored already, so the search counts as successful even if this fails

@@ -339,7 +339,7 @@ bool HomeAllAxes(plat::Event& cancel) {
   // The program only sets this parameter, and never reads it. Other programs can read it.
   Parm("Status.StartupRetryCount").SetInt(0);
   if (ControlSimulation) {
-    NotePauseStart();
+    NotePauseStart();  // for the event log, which calls the time without prints a pause
     return true;
   }
   if (!IsHomed() || !Is(StatusCode::zReady)) {

@@ -95,8 +95,9 @@ void SetStartOutputs() {
   SetOutputFrom(OutputCode::inkVacuumByPump, "InkSupply.VacuumType");
   if (TheApp->commandLine.Contains("-set_heads_power")) CTRL_SetOutput(OutputCode::headsPower, 1);
   if (!hasMovingRoll) Parm("Options.MovingRollHeater").SetInt(0);
-  // This switches off the valve that moves the capping of the oldest machines. EnableLegacyCapping switches
-  // it on again once the cycle runs.
+  // This switches off the valve that moves the capping of the oldest machines, because the program does not
+  // know yet whether the capping is up. Once the motion unit has told that, EnableLegacyCapping switches the
+  // valve on again.
   Plotter.motionUnit.cappingEnable = 0;
   CTRL_ClearPendingCapping();  // ends a capping command if the last stop has cut one off
 }
@@ -212,7 +213,8 @@ bool BringUp(PLOTTER& plotter) {
   static_cast<void>(MachineState.compare_exchange(booting, MachineStateCode::initializationRequired));
   // This needs what ApplyInkHardware has found out, and sends the settings to a legacy ink-supply unit.
   CTRL_ApplyInkChannels(/*updateUnit=*/true, /*applyOutputs=*/true);
-  // Every legacy motion unit got its settings when it was connected. The kind "Motion3" gets them once more.
+  // Every legacy motion unit got its settings when it was connected. The kind "Motion3" now also gets those
+  // that have changed since.
   if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(/*updateUnit=*/true);
   CTRL_UpdateEnvironment();  // reads temperatures, levels and pressures again, now with all settings applied
   return true;

@@ -39,8 +39,8 @@ void KeepAxesPowered(bool on) {
 }
 
 /// Returns true when the program is already ending, so that no cleaning may begin any more. The program's end
-/// waits only for a cleaning that had begun before. A cleaning for a job may still begin, because the job's
-/// abort ends it.
+/// waits only for a cleaning that had begun before. A cleaning during a job may still begin, because the
+/// program's end first waits for the job, and then for the cleaning.
 [[nodiscard]] bool IsBarredByProgramEnd() {
   return ThePanel != nullptr && ThePanel->IsEnding() && !JobRuns();
 }
@@ -65,8 +65,8 @@ std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
   // With the option "-no_ctrl" (ControlSimulation) nothing moves. The cleaning only takes its time, and
   // succeeds.
   if (ControlSimulation) CTRL_Delay(simulatedCleaningMs);
-  // `running` is set before IsBarredByProgramEnd looks at the program's end. So outside a job,
-  // either the program's end waits for this cleaning, or the cleaning does not begin.
+  // `running` is set before IsBarredByProgramEnd looks at the program's end. So either the program's end
+  // waits for this cleaning, or the cleaning does not begin.
   const bool cleaned = ControlSimulation || (!IsBarredByProgramEnd() && Clean(kind));
   running = 0;
   if (!cleaned) return std::nullopt;
@@ -121,6 +121,7 @@ bool HeadsCleaning::PurgeAndWipe(CleaningKind kind) {
   // vacuum back.
   StartRestore(kind == cleaningSoft ? Restore::negative : Restore::atmospheric);
   CountCleaning(kind);
+  // In spite of its name, PurgeAtCapping presses no more ink out. It lets the heads drip over the capping.
   if (!PurgeAtCapping()) return false;
 
   KeepAxesPowered(true);  // otherwise the drives would go off and on between the short moves of the wiping
@@ -150,8 +151,8 @@ bool HeadsCleaning::RunRecipe(const CleaningRecipe& recipe) {
       INK_SetSelectedValves(selection_, step.valves);
     }
     // Most steps take their time here. PurgeByColour has already taken the same time for each colour, and has
-    // then closed the inlets of its heads. After that the time passes once more. Meanwhile these inlets stay
-    // closed, and the pumps go on sucking ink out of the capping.
+    // then closed the inlets of its heads. After that the time passes once more, which is intended. Meanwhile
+    // these inlets stay closed, and the pumps go on sucking ink out of the capping.
     if (!Wait(step.durationMs)) return false;
   }
   return true;

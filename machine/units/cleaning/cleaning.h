@@ -60,9 +60,8 @@ class HeadsCleaning {
   /// Brings the heads to the capping, at the height for a purge. Remembers where the carriage was, and
   /// whether a job was printing, for ReturnFromCleaning.
   [[nodiscard]] bool MoveToCleaningPosition();
-  /// Lets the heads drip over the open capping after the purge, while the capping's pumps suck the ink away.
-  /// In spite of its name, this function presses no more ink out. What it does in detail depends on the
-  /// revision of the capping.
+  /// Lets the heads drip over the open capping once the purge is over, while the capping's pumps suck the ink
+  /// away. The details depend on the revision of the capping.
   [[nodiscard]] bool PurgeAtCapping();
   /// Shakes the carriage to and fro over the capping while the heads drip.
   [[nodiscard]] bool ShakeCarriage();

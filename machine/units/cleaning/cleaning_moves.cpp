@@ -66,8 +66,9 @@ bool WipesMirrored() {
 /// Brings the carriage back to the capping position while the wiper goes out of the way.
 bool ParkWiperAndCarriage() {
   CreepX(CappingPosition(), /*wait=*/0);
-  // With `wiperTwiceDown` the wiper makes one more turn on its way down. The VXK family does without this
-  // turn, and a wiper without a board of its own never makes it.
+  // On the VX4 family the wiper makes one more turn on its way down (`wiperTwiceDown`). The result of
+  // this move is not needed, because the interlocks of the next commands keep the heads off a wiper that is
+  // not down.
   CTRL_Execute(CMD_WIPER_MOVETO | commandWait, ModelIs(models::vxkFamily) ? wiperDown : wiperTwiceDown);
   // The first wait also fails when the carriage's move was refused. The second wait is for heads that are
   // still rising from the last stroke of the wiper.
@@ -99,7 +100,7 @@ bool HeadsCleaning::MoveToCleaningPosition() {
 }
 
 bool HeadsCleaning::PurgeAtCapping() {
-  constexpr int closedMs = 3000;  // how long a capping of revision 1.0 is closed again after the dripping
+  constexpr int closedMs = 3000;
   // The wiper gets water, unless it has had some in the last 24 hours.
   if (!CTRL_GetStatus(StatusCode::wasteTankFull) && !CTRL_GetStatus(StatusCode::waterTankLow)) {
     CTRL_SetOutput(OutputCode::wiperWater, wiperWaterOnceADay);
@@ -111,6 +112,8 @@ bool HeadsCleaning::PurgeAtCapping() {
     case cappingRevision10:
       if (!Wait(drippingMs)) return false;
       SetCappingPumps(selection_, false);
+      // After the dripping this capping is closed once more for `closedMs`. Then it opens, because the
+      // carriage takes the heads to the wiper next.
       return CTRL_SetCapping(cappingClose) && Wait(closedMs) && CTRL_SetCapping(cappingOpen);
     case cappingRevision15:
     case cappingRevision20: {
@@ -118,7 +121,7 @@ bool HeadsCleaning::PurgeAtCapping() {
       const bool shakes = Parm("InkSupply.Cleaning.CarriageShake").IsOn();
       const bool hasDripped = shakes ? ShakeCarriage() : Wait(drippingMs);
       if (!hasDripped) return false;
-      SetCappingPumps(InkSelection().set(), false);  // the pumps of all inks, whoever has switched them on
+      SetCappingPumps(InkSelection().set(), false);  // no pump stays on, whichever inks are cleaned
       return true;
     }
     default:  // the parameter has no other choices
@@ -168,7 +171,8 @@ bool HeadsCleaning::WipeHeads() {
   if (!inOneCommand && !ParkWiperAndCarriage()) return false;
 
   CTRL_SetOutput(OutputCode::wiperWater, wiperWaterOff);
-  // This second wait for the wiper has no effect, because ParkWiperAndCarriage has already waited for it.
+  // Usually the wiper stands by now, and this wait ends at once. While a wiper still moves, the homing below
+  // would be rejected.
   if (!inOneCommand) Await(CMD_WIPER_MOVETO);
   // A wiper that has a board of its own is homed after the wiping. The homing also leaves it out of the
   // heads' way.
@@ -187,7 +191,7 @@ bool HeadsCleaning::WipeInOneCommand(const Head& head) {
 bool HeadsCleaning::WipeByStroke(const Head& head) {
   // Carriage and wiper travel at the same time. Meanwhile the heads may still be rising from the last stroke.
   CreepX(head.position, /*wait=*/0);
-  // On this model the wiper first goes down, out of the carriage's way, and only then to its start.
+  // The wiper of this model goes to its start by way of its down position.
   if (ModelIs({models::VXKevo})) CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
   CTRL_Execute(CMD_WIPER_MOVETO, wiperStart);
   const bool isAtHead = Await(CMD_X_POSITION);
@@ -236,7 +240,8 @@ bool HeadsCleaning::ReturnFromCleaning() const {
     return true;
   }
 
-  // The heads go back to the height for printing, and the carriage to where it was before the cleaning.
+  // The heads go back to the height for printing, and the carriage to where it was before the cleaning. An
+  // error or a stop on the heads' way also ends the cleaning's mandate, so the carriage then does not move.
   if (!ModelIs(models::withLegacyCapping)) CTRL_MoveToHeadGap();
   if (!MoveX(startX_, XJogSpeed())) return false;
   HEAD_SetIdleMode(false);

@@ -113,7 +113,7 @@ HeadsCleaning::Restore HeadsCleaning::OpenInlets() {
   // With this option the inlets stay closed until the cleaning ends. Then Clean() opens them all at once.
   const bool opens = !Parm("InkSupply.Cleaning.OpenAllVIAfterWiping").IsOn();
   // The inks follow one another, one in each pass. An ink whose head is not wiped yet holds up the inks
-  // behind it.
+  // behind it. An ink that is not cleaned counts as wiped from the start.
   int ink = 0;
   for (int pass = 0; pass < mostPasses; ++pass) {
     if (wiped_[ink]) {

@@ -24,8 +24,9 @@ CleaningRecipe AllSteps(CleaningKind kind) {
   using enum InkPressure;
   // Of the steps below, only `drip`, `purge` and `flush` refill the tanks, and only with this option.
   const bool noRefill = !Parm("InkSupply.Cleaning.Load2TankDuringPurge").IsOn();
-  // A machine can have two sets of heads, which each print all colours. The two purges of a strong cleaning
-  // then take only half the time. The purge of a normal cleaning keeps its time.
+  // A machine can have two sets of heads, which each print all colours. The parameters give the two purge
+  // times of a strong cleaning for one set, and with two sets these times are halved. No other time depends
+  // on the number of sets.
   const int headSets = std::max(1, Parm("HeadsLayout.NumberOfHeads").GetInt());
   // With this flag a step is carried out for one colour after the other, on machines whose colours share a
   // head.

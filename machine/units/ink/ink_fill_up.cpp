@@ -230,10 +230,10 @@ void INK_FillUpTask::End(int ink) {
   // The pressure regulator, which Begin has set to `loadingVacuum`, gets back the target of the meniscus.
   // Each machine with this regulator has common valves.
   if (words_.commonValves) ThePlotter->pmu.SetMeniscusOutputMbar(INK_TargetMeniscus());
-  // Until the vacuum is back, open heads drip. Where all inks share their pressure valves, the pressure of
-  // another ink's fill-up may also press ink out of them. Ink that comes out over the capping runs into the
-  // capping, so the heads get their ink at once there. Away from the capping they get it only when the vacuum
-  // is back. A test bench for pressure units (PmuTestMode) has no heads, so the inlets stay closed.
+  // Heads over the capping get their ink at once, because the capping catches what comes out of them: they
+  // drip until the vacuum is back, and another ink's fill-up may press ink out of them where all inks share
+  // their pressure valves. Heads away from the capping get their ink only when the vacuum is back. A test
+  // bench for pressure units (PmuTestMode) has no heads, so the inlets stay closed.
   SetHeadValves(ink, !PmuTestMode && !hasLeftCapping_, false);
   words_.fillUp[ink].mode = InkFillUp::done;
   // This function is called in each cycle until the vacuum is back. Over the capping an ink with its own

@@ -97,8 +97,8 @@ void InkPump::Fill() {
     supply.channelDisabled[ink_] = 1;  // no pump tries again until somebody switches the ink on
     TheApp->RaiseErrorArgs(errorIss, issInkLoadingFailure, carriageTank_ + 1, {});
   } else {
-    // A boost of a single cycle hardly adds any ink. But it changes the speed, so the program sends the speed
-    // to the pump's board anew. An unchanged speed would not be sent again.
+    // Only a changed speed is sent to the pump's board. With a boost for a single cycle every 5 s, the board
+    // gets the speed again and again while the pump runs. The boost hardly adds any ink.
     Drive(true, boost_.Tick(boostPeriodMs) ? boostSpeed : 0);
   }
 }
@@ -117,8 +117,9 @@ INK_PumpTask::INK_PumpTask() : pumps_(ThePlotter->ink.pumpsPerColour == 2 ? inkP
 
 void INK_PumpTask::Run() {
   auto& supply = Plotter.inkSupply;
-  // `numberOfTanks` is 0 when each ink has tanks of its own. Otherwise the inks 1 to 4 share theirs with the
-  // inks 8 to 5. The tank of one of the first four inks is then low as soon as either ink's sensor says so.
+  // `numberOfTanks` is 0 when each ink has a main tank of its own. Otherwise the inks 1 to 4 share theirs
+  // with the inks 8 to 5. The pump of one of the first four inks then also runs when its partner's carriage
+  // tank is low. The partner's own pump runs as usual.
   if (supply.numberOfTanks != 0) {
     for (int ink = 0; ink < inkChannelLimit / 2; ++ink) {
       if (supply.levelLow[inkChannelLimit - 1 - ink]) supply.levelLow[ink] = 1;

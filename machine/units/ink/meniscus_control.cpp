@@ -59,7 +59,8 @@ bool MeniscusControl::Run(bool unitRuns) {
       if (!MustPause()) state_.Go(State::disabled);
       break;
     case State::disabled:
-      // The pause is over, but the pressure first gets some time to settle under vacuum.
+      // The pause is over, but the pressure first gets some time to settle under vacuum. For that only the
+      // valve matters. The state `running` looks for all reasons to pause before it corrects anything.
       if (!NegativeValveIsOpen()) {
         state_.Go(State::paused);
       } else if (state_.After(settlingMs)) {
@@ -98,8 +99,8 @@ bool MeniscusControl::Control(int target) {
   if (!state_.After(periodMs)) return true;
 
   pmu_.SetMeniscusOutputMbar(pid.Compute(pmu_.MeniscusMbar(), target));
-  // The regulator's set point is the target plus the integral term, so this term is the correction. A
-  // correction that is too large is cut only here, after the set point was sent.
+  // The regulator's set point is the target plus the integral term, so this term is the correction. When it
+  // was too large, that is counted, and the next correction begins at the limit.
   overflows_ = std::abs(pid.iTerm) > largestCorrection ? overflows_ + 1 : 0;
   pid.iTerm = std::clamp<double>(pid.iTerm, -largestCorrection, largestCorrection);
 

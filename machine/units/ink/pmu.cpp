@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int boardCheckMs = 5000;  ///< belongs to a check that has no effect (see Initialize)
+constexpr int boardCheckMs = 5000;  ///< belongs to the check of the board in Initialize
 constexpr int ventingMs = 5000;   ///< how long the tanks are vented before the meniscus sensor's zero is read
 constexpr int pumpRunUpMs = 200;  ///< how long the pump runs before a tank's valve opens
 constexpr int longestFillingMs = 150'000;
@@ -112,7 +112,8 @@ void PMU_CycleTask::Run() {
     case State::waitReset: WaitForReset(); break;
   }  // clang-format on
 
-  // The unit has been set up in `idle` and in all states that follow it in the list.
+  // The unit has been set up in `idle` and in all states that follow it in the list. After a fault the
+  // controller pauses by itself.
   if (!meniscus_.Run(state_.Get() >= State::idle)) Fail(pmuNegativePressureLost);
   // During a calibration by hand the page writes the status.
   if (!pmu_.calibrationHold) ShowStatus();
@@ -138,10 +139,9 @@ void PMU_CycleTask::Configure() {
 }
 
 void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
-  // The board reports a new reading of an input only when the reading has changed by the input's threshold.
-  // Nobody reads the standard sensor's input on this board, so it gets a high threshold. But the driver
-  // writes thresholds only while it initialises the board, so this one has no effect before the next
-  // initialisation.
+  // A high threshold keeps the board from reporting small changes of an input. That would suit the standard
+  // sensor's input, which nobody reads on this board. But the driver writes thresholds only while it
+  // initialises the board, which is over by now. So the board keeps the threshold that it has.
   board->SetConfig("AI Threshold", {standardSensorChannel, /*counts=*/100});
   // Each scale is a line through two points, and each point is a raw value with its vacuum. The first scale
   // is in 1/100 mbar, so -10000 is a pressure of 100 mbar. The second scale is for what the pressure
@@ -153,7 +153,7 @@ void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
 }
 
 void PMU_CycleTask::UseStandardSensor(TWFdrv* board) {
-  // With 0 the board keeps the threshold that it has for this input.
+  // Here the board keeps its own threshold for the sensor's input, which 0 stands for.
   if (board) board->SetConfig("AI Threshold", {standardSensorChannel, 0});
   // This scale is used until CalibrateZero has measured the sensor's zero: 0 and 100 mbar at these raw
   // values.
@@ -181,9 +181,9 @@ void PMU_CycleTask::Initialize() {
   pmu_.fault = 0;
   CloseInkValves();
   StopTankCycle();
-  // This check has no effect: it could fail only after 5 s (`boardCheckMs`) in this state, but the state ends
-  // below in its first cycle. If the state lasted longer, the check would report a board that works, because
-  // `boardReads` is true for such a board.
+  // As it stands, this check of the board never fails: that would take 5 s (`boardCheckMs`) in this state,
+  // but the state ends below in its first cycle. Whoever lets the state last longer also has to negate
+  // `boardReads`, which is true for a board that works.
   const bool boardReads = !pmu_.positiveTank.IsRawZero() && !pmu_.negativeTank.IsRawZero();
   if (state_.After(boardCheckMs, boardReads)) return Fail(pmuBoardFailure);
 
@@ -221,7 +221,7 @@ void PMU_CycleTask::WatchDegasserTrap() {
 }
 
 void PMU_CycleTask::Idle() {
-  if (pmu_.fault) return;  // has no effect, because `fault` is never set in this state
+  if (pmu_.fault) return;  // only a safeguard: the unit comes into this state without a fault
   Plotter.inkSupply.ready = 1;
   WatchExternalAir();
 

@@ -103,7 +103,8 @@ bool ExternalRoll::WatchEmergency() const {
 void ExtRollTask::Run() {
   dancer_ = roll_.Dancer();
   ReadKeys();
-  // WatchUnit gets the keys as they are, because `key_` is 0 while the belt jogs.
+  // While a key is held, an alarm of the unit stops nothing. WatchUnit gets the keys as they are, because
+  // `key_` is 0 while the belt jogs.
   WatchUnit(roll_.unit.jogForwardRequest != 0 || roll_.unit.jogReverseRequest != 0);
   WatchUpperLimit();
   // A dancer without media falls. The next roll may be put in the other way round, so the roll's direction is
@@ -125,7 +126,7 @@ void ExtRollTask::ReadKeys() {
   const bool isFeeding = belt_.IsJogging();
   const int pressed = (roll_.unit.jogForwardRequest != 0) - (roll_.unit.jogReverseRequest != 0);
   // After a stop, a key that was held has to be released and pressed anew (MayMove). While the belt jogs, no
-  // key moves the roll.
+  // key moves the roll, because the same keys then make the belt faster or slower.
   key_ = heldKey_.MayMove(pressed != 0, Plotter.emergencyHalt != 0) && !isFeeding ? pressed : 0;
   // The warning that the media has ended stands until the operator moves the belt or the roll.
   if (isFeeding || key_ != 0) SetMachineWarning(warningMediaEnd, false);
@@ -141,8 +142,9 @@ void ExtRollTask::WatchUpperLimit() {
     // The panel ends the feed to which the belt's jog belongs.
     TWFapp::PostPanelUpdate(keyMediaStop, 0);
   } else if (PrintingON.Value() && roll_.direction != 0) {
-    // This ends the roll's jog. The direction has no effect, because each jog that turns the roll sets its
-    // own.
+    // This withdraws the roll's jog, and sets the drive's stored direction back to its initial value. The
+    // error below then ends the job. Until the job has ended, FollowPrinting may turn an unwinder again,
+    // which makes the media slacker.
     drive_.Jog(false, directionReverse);
     TWFlogger::Printf(AutomatLog(), "%s", traits_.printLimitText);
   } else {
@@ -156,7 +158,7 @@ void ExtRollTask::WatchUpperLimit() {
 void ExtRollTask::Step() {
   switch (roll_.manager.state.GetState<State>()) {
     case State::idle:
-    case State::searchT0:  // this state is never entered
+    case State::searchT0:  // never entered; only the monitors' list of the states names this state
       return WaitForOrder();
     case State::run:
       return StartKeyJog();
@@ -255,7 +257,8 @@ void ExtRollTask::StartSearch() {
   // `direction` is 1 when the roll pays media out as it turns forward, and -1 when it does so in reverse. To
   // make the media tighter, the roll has to turn the other way. The direction may also be unknown (0), as
   // that of a winder without media. The roll then turns in reverse, which may be the wrong way. But a
-  // winder's search ends in the next cycle (HasFoundSetPoint), and an unwinder's after 5 s at the latest.
+  // winder without a direction counts as having found its set-point, so its search ends in the next cycle. An
+  // unwinder's search ends after 5 s at the latest.
   const bool turnsForward = towardsTight * roll_.direction < 0;
   roll_.Jog(turnsForward ? directionForward : directionReverse, motor, hardBraking);
   searchTimer_.Start();
@@ -344,8 +347,7 @@ void EXTUNWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
   // A roll whose direction is not known can't follow the belt, so it counts as not ready.
   SetMachineWarning(roll_.notReadyWarning,
                     Plotter.media.present != 0 && (LacksReadyBit(roll_.safety) || roll_.direction == 0));
-  // A request to reset an axis stops what the axis does. While somebody jogs the roll by its keys, the alarm
-  // stops nothing.
+  // A request to reset an axis stops what the axis does.
   if (roll_.WatchEmergency() && !isKeyPressed) {
     carriage_.RequestReset();
     belt_.RequestReset();
@@ -389,14 +391,11 @@ EXTWINDER_ManagerTask::EXTWINDER_ManagerTask(PLOTTER& plotter)
                    .kff = -1}) {}
 
 void EXTWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
-  // A roll whose direction is not known can't follow the belt, so it counts as not ready. Unlike at the
-  // unwinder, the unit's own ready bit does not count here.
+  // A roll whose direction is not known can't follow the belt, so it counts as not ready.
   SetMachineWarning(roll_.notReadyWarning, Plotter.media.present != 0 && roll_.direction == 0);
-  // As at the unwinder, an alarm stops nothing while somebody jogs the roll by its keys.
   if (roll_.WatchEmergency() && !isKeyPressed) {
     carriage_.RequestReset();
-    // This ends the roll's jog. The direction has no effect, because each jog that turns the roll sets its
-    // own.
+    // This withdraws the roll's jog, and sets the drive's stored direction back to its initial value.
     drive_.Jog(false, directionReverse);
   }
 

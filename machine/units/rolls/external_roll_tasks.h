@@ -39,7 +39,8 @@ struct ExternalRoll {
   void JogForJob() const;
   /// Prepares a controller for following the belt: clears its terms, sets its limits, its gains and the
   /// roll's set-point, and switches it on. `lowest` and `highest` limit the speed of the media, in % of the
-  /// belt's highest speed. Also clears the speed that job control has computed.
+  /// belt's highest speed. Also clears the speed that job control has computed, so that the roll does not
+  /// begin with the speed of an earlier feed.
   void Prepare(TWFpid& controller, double lowest, double highest, double kp, double ki, double kff) const;
   /// Warns while the safety controller reports an alarm of the unit, and for a moment longer, as
   /// `safety.delay` says. Returns true while the warning stands. Cycle thread.
@@ -81,8 +82,9 @@ class ExtRollTask : public UnitTask {
   ExtRollTask(const ExternalRoll& roll, const Traits& traits) : roll_(roll), traits_(traits) {}
 
   /// Switches the unit's warnings on and off. While the unit has an alarm, also stops the carriage, and the
-  /// belt (unwinder) or the roll (winder). But nothing is stopped while `isKeyPressed`, which is true while a
-  /// jog key of the unit is held, even if the key moves nothing because the belt jogs.
+  /// belt (unwinder) or the roll (winder). But nothing is stopped while `isKeyPressed`. Otherwise the alarm
+  /// would end each jog of the winder by its keys. `isKeyPressed` is true while a jog key of the unit is
+  /// held, even if the key moves nothing because the belt jogs.
   virtual void WatchUnit(bool isKeyPressed) = 0;
   /// Called when the dancer has fallen to its lower end, which means that the media has ended.
   virtual void OnMediaEnd() {}

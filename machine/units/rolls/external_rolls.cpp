@@ -122,7 +122,7 @@ void AddUnit(const ExternalRoll& roll, const Wiring& wiring) {
 struct PrintControl {
   double lowest, highest;  ///< limits of the media's speed at the roll, in % of the belt's full speed
   ParmHandle kp, ki, kff;
-  bool logs;  ///< writes each computation into the log
+  bool logs;  ///< writes each computation into the log, in texts that name the winder
 };
 
 /// Asks the roll's task to search the set-point, and waits until the search has succeeded or failed, or the

@@ -82,7 +82,8 @@ void ReelManager::StepManual() {
       TWFlogger::Printf(AutomatLog(), "%s=%d", kind_.directionName, settings_.rollDirection.load());
       return state_.Go(kind_.afterKeyJog);
     case State::waitEnd2:
-      // Only the winder comes here. A key that is still pressed begins no new jog.
+      // The winder comes here after a jog (`afterKeyJog`). Its key has to be released before it begins the
+      // next jog.
       if (Key() == 0) state_.Go(State::idle);
       return;
     default:
@@ -127,8 +128,8 @@ void ReelManager::KeepStanding() {
     // yet.
     if (!hasFailed && (!drive_.IsBusy() || drive_->jogSpeed != 0)) drive_.Jog(true, keepValue, 0);
   } else if (Key() != 0 && drive_.IsJogging()) {
-    // A jog at speed 0 may still hold the roll, although neither the setting nor the button asks for that any
-    // more. The pressed key may not turn the roll now, but it ends this hold.
+    // The drive may still hold the roll from when the setting asked for that. This hold ends with the next
+    // press of a key, even if the key is not allowed to turn the roll now.
     drive_.Jog(false);
   }
 }
@@ -161,8 +162,8 @@ void ReelManager::FollowKeyJog() {
       settings_.rollDirection = static_cast<std::int8_t>(rise > 0 ? Key() : -Key());
     }
     if (!KeyWouldOverstretch()) return;
-    // The media is tight enough, so the jog ends although the key is still pressed. The argument is
-    // always -1 here, which tells the log that the key tightens the media.
+    // The media is tight enough, so the jog ends although the key is still pressed. The log gets -1, which
+    // stands for a key that tightens the media.
     OnLimitStop(Key() * settings_.rollDirection);
   }
   drive_.Jog(false);
@@ -188,7 +189,8 @@ void ReelManager::Search() {
   const int direction = settings_.rollDirection;
   SteerInSearch(direction);
 
-  // A roll whose direction is not known can't be steered. Its search succeeds without reaching the set-point.
+  // A roll whose direction is not known can't be steered, so its search succeeds without reaching the
+  // set-point. Otherwise such a roll could keep the machine from feeding the media.
   const bool isInWindow = IsDancerWithin(rule_.window) || direction == 0;
   // True in the cycle in which the dancer comes near its set-point or moves away from it again.
   const bool hasCrossed = inWindow_.Changes(isInWindow);
@@ -222,7 +224,8 @@ void ReelManager::Regulate() {
       roll_.EnableAutoMode.compare_exchange(restart, rollsAutomatic)) {
     return state_.Go(State::enterAuto);
   }
-  // A roll whose direction is not known can't follow the belt, and stands.
+  // A roll whose direction is not known can't follow the belt. It stands, because the jog of automatic mode
+  // goes on at speed 0.
   if (settings_.rollDirection == 0) {
     drive_->jogSpeed = 0;
     return;

@@ -32,7 +32,8 @@ void ReportLimit(MachineError roll, RollError limit) {
 /// gear ratio that the configuration has set.
 void SetWinderGear(RollUnit& winder, const MachineAxis& drive) {
   constexpr double usualGear = 30, wideGear = 45;
-  // The highest current of the bigger motor, in tenths of the unit in which the drive takes this limit.
+  // The highest current of the bigger motor. The driver writes a tenth of this number into the drive. Any
+  // other motor keeps the limit of the configuration, which is lower.
   constexpr std::int32_t bigMotorCurrent = 4300;
   TWFanswer answer;
   drive.driver->GetInfo("MotorType", {}, answer);
@@ -127,7 +128,8 @@ void ROLL_ControlTask::FollowUnwinderSelector() {
 }
 
 void ROLL_ControlTask::LimitCurrents() {
-  // The highest current of each roll's motor, in tenths of the unit in which the drive takes this limit.
+  // The highest current of each roll's motor. Otherwise a winder's motor has the limit 3700 or 4300, and
+  // an unwinder's motor has none.
   constexpr std::int32_t gentleCurrent = 1000;
   if (rolls_ != BuiltinRolls::standard || plotter_.IoModuleDrv.IsSet()) return;
   // This also replaces the limit that SetWinderGear has set for a big motor.
@@ -219,8 +221,8 @@ void ROLL_ControlTask::GuardBeltJog() {
         Plotter.unwinder.rollDirection != 0);
   guard(inJog_.winder, isJogging && !isForward && winder_.IsTooTight(), "Winder", errorWinder,
         Plotter.winder.rollDirection != 0);
-  // The feeder's dancer has a low value when it is pulled up. The belt then stops in either
-  // direction.
+  // The feeder is a driven roller between the belt and the winder of a big roll. Its dancer has a low value
+  // when it is pulled up.
   const bool isFeederTight = plotter_.feeder.dancer.GetValue() <= ReelManager::percentLimits.lower;
   guard(inJog_.feeder, isJogging && rolls_ == BuiltinRolls::bigRoll && isFeederTight, "Feeder", errorFeeder,
         true);
@@ -290,6 +292,7 @@ void ROLL_ControlTask::UpdateWarnings() {
 
 void ROLL_ControlTask::RunManagers() {
   unwinder_.Step();
+  // `winder_` also runs the front winder, but only on a machine that has the other winder too.
   if (plotter_.WinderDrv.IsSet()) winder_.Step();
   if (feeder_) feeder_->Step();
 

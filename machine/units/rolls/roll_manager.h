@@ -39,7 +39,8 @@ class RollManager {
  protected:
   /// The states of a roll, in an order that matters: from `enterAuto` on the roll is in automatic mode.
   /// `enterAuto` and `waitAuto` search the set-point, and `automatic` holds the dancer there. The states from
-  /// `run` to `waitEnd2` are the steps of a jog by key, but `searchT0` is never entered.
+  /// `run` to `waitEnd2` are the steps of a jog by key. But `searchT0` is never entered, and only the
+  /// monitors' list of the states names it.
   enum class State { idle, run, searchT0, waitRelease, waitEnd, waitEnd2, enterAuto, waitAuto, automatic };
   /// The values in which the managers of the rolls differ.
   struct Description {

@@ -13,8 +13,9 @@ BuiltinRolls FittedRolls() {
 
 void PLOTTER_ResetUnwinderTorque() {
   RollUnit& unwinder = ThePlotter->unwinder;
-  // 0 means that there is no start diameter. The unwinder's task then takes its next estimate as the start
-  // diameter.
+  // The operator sets the torque for the roll as it is now. 0 means that there is no start diameter. So the
+  // unwinder's task takes its next estimate as the start diameter, and lets the torque shrink with the roll
+  // from there.
   unwinder.startDiameter = 0;
   unwinder.torqueCorrectionCount = 0;
   unwinder.torqueCorrection = 1.0;

@@ -102,6 +102,7 @@ void VXK_UnwinderTask::Jog(bool forward, std::int32_t speed) const {
 
 void VXK_UnwinderTask::JogByKeys() const {
   constexpr int speed = 100;  // rpm
+  // A key that was down when a stop came or ended does not count. It first has to be released.
   const int key = jogsByKey_ ? Key() : 0;
   // A drive that has failed does not hold its roll any longer.
   const bool isHeldByButton = Parm("UnwinderOn").IsOn() && drive_->errorCode == 0;
@@ -121,8 +122,8 @@ void VXK_UnwinderTask::ForgetDirection() {
   // The warning stands when SearchLoop has failed or was broken off. Without a direction there is no such
   // search.
   SetMachineWarning(warningBuiltinUnwinderNotReady, false);
-  // 5 % is below the lowest target that the operator can set. When the roll next pulls at the media,
-  // StepTargetByKeys raises the target to this lowest one.
+  // The operator's target is forgotten too. When the roll next pulls at the media, it begins with the lowest
+  // target, because StepTargetByKeys raises these 5 % to that.
   Plotter.unwinder.targetTorque = 5;
   // The keys may turn the roll now, or somebody may change it. So nothing that was measured counts any
   // longer.
@@ -214,8 +215,8 @@ void VXK_UnwinderTask::AdaptFeedSpeed() {
   constexpr int stepMs = 500;
   constexpr int step = 50, fastest = 2600;  // rpm
   const TWFaxisState state = belt_.State();
-  // True while the belt jogs or moves. During a fault or a homing the state tells that instead, even if a jog
-  // or a move is asked for as well.
+  // True while the belt jogs or moves. During a fault or a homing `state` is neither of the two values below.
+  // IsJogging and IsMoving only matter when the motion has ended since `state` was read.
   const bool isBeltRunning =
       (state == axisJogging && belt_.IsJogging()) || (state == axisMoving && belt_.IsMoving());
   if (isBeltRunning && speedStepTimer_.Tick(stepMs) && drive_->jogSpeed < fastest) feedSpeed_ += step;
@@ -285,6 +286,7 @@ void VXK_UnwinderTask::EstimateDiameter() {
   constexpr double shortestWay = 1500;            // encoder counts
   constexpr int lastUnused = 2, settlingMs = 100;
   const TWFaxis& belt = belt_.Words();
+  // A belt that runs back has a negative speed. Then only `ended` tells whether the belt stands.
   const bool standStill =
       belt.ended != 0 && std::abs(drive_->speed) < rollAtRest && belt.speed < beltAtRest && JobIsPrinting();
   // Each drive tells its state, its speed and its position in separate messages, and one of them may be late.
@@ -300,7 +302,8 @@ void VXK_UnwinderTask::EstimateDiameter() {
   marks_ = now;
   TWFlogger::Printf(AutomatLog(), "+++++ *** delta_b=%.0f delta_u=%.0f", beltWay, rollWay);
 
-  // The first three measurements after PLOTTER_ResetUnwinderTorque are only counted, from 0 to `lastUnused`.
+  // The diameter is estimated from the fourth measurement after PLOTTER_ResetUnwinderTorque on. The count
+  // begins at 0.
   if (roll_.torqueCorrectionCount > lastUnused) {
     TakeDiameter(YLength(beltWay) / (rollWay / roll_.countsPerRevolution) / std::numbers::pi);
   }
@@ -355,7 +358,8 @@ void VXK_UnwinderTask::VXK_SetUnwinderTorque(int percent) {
 void VXK_UnwinderTask::VXK_CheckUnwinderDirection() {
   constexpr int sampleMs = 1000, mostSeconds = 14;
   constexpr double freeRun = 0.05;  // revolutions in a second; a roll that turns less counts as standing
-  // While the belt moves, the roll has to turn.
+  // While the belt jogs or a job prints, the roll has to turn. It also turns when the belt makes a single
+  // move outside a job, but such a move usually ends before `mostSeconds` are over.
   if (belt_.IsJogging() || JobIsPrinting() || !freeRunTimer_.Tick(sampleMs)) return;
 
   const std::int32_t position = drive_->position, before = std::exchange(freeRunMark_, position);
