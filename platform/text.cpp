@@ -36,7 +36,7 @@ bool is_surrogate(char32_t code) {
 Character first_character(std::string_view text) {
   const auto lead = static_cast<unsigned char>(text[0]);
   if (lead < 0x80) return {lead, 1, true};
-  if (lead < 0xC2 || lead > 0xF4) return {};  // no character begins with such a byte
+  if (lead < 0xC2 || lead > 0xF4) return {};  // no character begins with this byte, so it is bad
 
   const std::size_t length = lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
   // The first byte holds the highest bits of the code, and each further byte holds six bits.
@@ -50,7 +50,7 @@ Character first_character(std::string_view text) {
     const char32_t lowest_code = code << 6 * (length - 1 - i);
     if (i == 1 && ((length == 3 && (lowest_code < 0x800 || is_surrogate(lowest_code))) ||
                    (length == 4 && (lowest_code < 0x10000 || lowest_code > 0x10FFFF)))) {
-      return {};
+      return {};  // only the first byte is reported as bad here
     }
   }
   return {code, length, true};

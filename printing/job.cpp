@@ -49,6 +49,7 @@ std::optional<std::string_view> Job::Refusal() const {
   // A dry job runs on a machine without heads ("-no_heads"), so it may begin although no heads are ready.
   if (!HeadsAreReady() && !watch_.IsDry()) return "<Heads not ready>";
   if (!MovesMachine()) return std::nullopt;  // a connection test needs only the heads
+  // Test prints are possible in maintenance too.
   const bool isUp = MachineState == MachineStateCode::ready || MachineState == MachineStateCode::maintenance;
   if (!isUp || Plotter.emergencyHalt != 0 || ErrorEvent().is_set()) return "<Machine not ready>";
   if (!AxesAreReferenced() || CTRL_NeedsHoming() || CTRL_HasLostWiper()) return "<Initialization required>";
@@ -68,6 +69,7 @@ void Job::Print() {
   CurrentJob.firstAdvance = YCounts(CompensatedAdvance(plan_.advance));
   PRINT_ComputeAutoCleaningInterval();  // reads how often `care_` has to clean the heads
 
+  // The job has the heads heated only once there is a swathe to print.
   const bool isPrinted = StartHeads() && AwaitSwathe() && WarmHeads() && AwaitRemoteMode() && PrintSwathes();
 
   // RunOut feeds the finished print on. The job ends here, whether this feed succeeds or not.

@@ -101,7 +101,7 @@ void JobMotion::PrepareRollsAndLamps() {
   lamps.leftEnd = lamps.rightEnd = plan_.endX;
   // This sends power and positions to the legacy ink-supply unit, which switches the lamps.
   CTRL_ApplyInkChannels(/*updateUnit=*/true, /*applyOutputs=*/false);
-  lamps.enable = 1;
+  lamps.enable = 1;  // a lamp shines only while this is 1 and Pass has switched the lamp on
 }
 
 bool JobMotion::StepBack(int advances) {
@@ -240,7 +240,9 @@ bool JobMotion::RunOut() {
     const auto feedPiece = [&] {
       // The way can be longer than the media that the dancers hold, so the external rolls turn with the belt.
       UpdateExternalRolls(ThePlotter->belt.maxMediaSpeed * percent / 100);
-      CurrentJob.slowFeed = true;  // the moving roll does not take this feed for an advance
+      // The moving roll learns from the advances how fast it has to go back between them. While this flag is
+      // set, the roll does not take the belt's movement for an advance.
+      CurrentJob.slowFeed = true;
       const bool hasFed = Feed(way, YSpeed(percent));
       CurrentJob.slowFeed = false;
       return hasFed;

@@ -114,7 +114,8 @@ class JobMotion {
 
   /// Tells the rolls and the UV lamps how the job will print.
   void PrepareRollsAndLamps();
-  /// Takes the media back before the first pass, and then prepares the machine to feed forward.
+  /// Takes the media back by `advances` advances, one after the other, so that a test print begins further
+  /// back. Then prepares the machine to feed forward.
   [[nodiscard]] bool StepBack(int advances);
   /// Moves the carriage to the position `x`, in encoder counts. `speed` is in the unit of the carriage's
   /// drive. Returns false when the carriage has not arrived.

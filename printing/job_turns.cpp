@@ -158,7 +158,8 @@ void JobMotion::SitOutPause() {
   turn_.reset();
   while (watch_.GoesOn() && !HasTurn()) {
     // The job watches the machine during the whole pause. So it takes the heads to their place anew even if
-    // the operator has moved them away and back.
+    // the operator has moved them away and back. That also ends the heads' idle mode, in which a cleaning
+    // during the pause leaves them.
     NoteWhatHasMoved();
     RemoteModeEvent().wait(JobWatch::pollMs);  // "play" ends this wait at once
   }
@@ -217,6 +218,7 @@ void JobMotion::TakeMachine() {
       {untilPause, "<Rolls not ready>", [this] { return TakeRolls(); }},
       {untilAbort, "<Cannot feed the media>", [this] { return PrepareFeed(); }},
       {untilPause, "<Cannot feed the media>", [this] { return BringBeltBack(); }},
+      // MeasureRolls may move the belt. All that such a move needs is prepared by now.
       {untilPause, "<Rolls not ready>", MeasureRolls},
   };
   for (const auto& [mandate, failure, take] : steps) {
@@ -246,14 +248,14 @@ bool JobMotion::ReachPrintPosition() {
   const auto moveTo = [](std::int32_t x, std::int32_t speed) {
     return CTRL_Execute(CMD_X_POSITION | commandWait, x, moveAbsolute, speed);
   };
-  // The approach always has the same course: the carriage goes to the start of a pass at half its jog speed,
-  // waits there for a second, and then goes on to `lastX_`. An error or the end of the cycle ends this wait
-  // early.
+  // The carriage first goes to the start of a pass and rests there. Then it goes on to `lastX_`, which can be
+  // the other end of the pass. An error or the end of the cycle ends the rest early.
   constexpr int restMs = 1000;
   if (!isUncapped || !moveTo(plan_.startX, XJogSpeed(2))) return false;
   (void)WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, restMs);
   if (!moveTo(lastX_, XJogSpeed())) return false;
-  HEAD_SetIdleMode(false);  // heads that don't print are in idle mode
+  // The heads are in idle mode when the job begins, and after a cleaning in a pause.
+  HEAD_SetIdleMode(false);
   areHeadsAway_ = false;
   return true;
 }

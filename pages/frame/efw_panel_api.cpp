@@ -35,7 +35,7 @@ std::optional<std::size_t> EfwPanelApi::AskChoice(std::string_view title,
                                                   TWFatStop atStop) {
   constexpr int rowHeight = 44;  // pixels
   // UI_ShowPopup opens the list at the place of a widget. When the caller names no control, this blank widget
-  // in the middle of the panel takes its place.
+  // takes its place. It lies in the upper half of the panel, because the list opens downwards.
   TWFwidget middle;
   middle.width = UI_GetScreenWidth() / 2;
   middle.x = middle.width / 2;

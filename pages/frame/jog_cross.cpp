@@ -147,6 +147,7 @@ void JogCarriage(JogDirection direction, bool pressed) {
   // and when he presses it again.
   TWFrevocable revocable;
   std::unique_lock way(CTRL_WayOfHeads(), std::defer_lock);
+  // This wait ends as soon as the operator lets go. If he then presses the arrow again, a new jog begins.
   if (!TakeWayOfHeads(way)) return;
   // Returns true when the heads are out of the capping. Only the arrow to the left takes them out.
   const auto isFree = [=] { return !IsInCapping() || (direction == jogLeft && LeaveCapping()); };
@@ -229,7 +230,7 @@ void RefreshJogCross() {
   // JobIsWanted is also true when there is no job. It is false only while a job is being aborted. Such a job
   // still caps its heads, and a cleaning moves them over capping and wiper. So the arrows that move the
   // carriage are disabled then. The house button stays enabled: its command waits until the cleaning has
-  // ended, and an aborted job brings the heads home as well.
+  // ended, and takes the heads where an aborted job takes them too.
   const bool isCleaning = ThePlotter != nullptr && ThePlotter->ink.cleaningRunning != 0;
   ThePanel->EnableControls(mayMoveCarriage && JobIsWanted() && !isCleaning, {ID_LEFT, ID_RIGHT});
   ThePanel->EnableControls(mayFeed, {ID_DOWN, ID_MEDIA_FEED_SPEED_MORE, ID_MEDIA_FEED_SPEED_LESS});

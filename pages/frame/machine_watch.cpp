@@ -65,7 +65,8 @@ bool MachineWatch::FollowEmergency() {
     ChangeState(emergency, initializationRequired);
   }
   // While the emergency lasts, the machine's state is set in every refresh, because a start or a homing may
-  // end meanwhile and set another state.
+  // end meanwhile and set another state. Only the three states below are replaced. Maintenance, for
+  // example, stays, because it needs no homing after an emergency.
   if (isEmergency) {
     for (const MachineStateCode state : {initializationRequired, initializing, ready})
       ChangeState(state, emergency);

@@ -74,6 +74,8 @@ CommandAnswer ChooseColours() {
   }
   if (IsAnySelected()) return CommandAnswer::goesOn;
   if (!EfwPanelApi::AskYesNo("<Clean all colors?>", TWFatStop::closes)) return CommandAnswer::done;
+  // This loop need not stop at ColourCount, because a cleaning ignores the selection of a colour that the
+  // machine does not have.
   for (int colour = 0; colour < inkChannelLimit; ++colour) Selection(colour).SetInt(CanBeCleaned(colour));
   // The new selection is checked like one that the operator has made, because an ink may have run low during
   // the question.

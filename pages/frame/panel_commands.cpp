@@ -127,6 +127,7 @@ void RunPanelCommand(const TWFcommand& command) {
       // The head controllers have to know which rows of heads print.
       {ID_ACTIVEHEADSROWS, atOnce, [] { HEAD_UpdateBanks(); }},
       {ID_LANGUAGE, atOnce, SelectLanguage},
+      // The list `users` holds the customer's accounts, and `admins` those of the machine's maker.
       {ID_ADDUSER, atOnce, [] { AddAccount(TWFaccounts::users, levelUser); }},
       {ID_ADDPOWERUSER, atOnce, [] { AddAccount(TWFaccounts::users, levelPowerUser); }},
       {ID_ADDADMIN, atOnce, [] { AddAccount(TWFaccounts::users, levelAdministrator); }},

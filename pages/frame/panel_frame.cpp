@@ -77,7 +77,7 @@ void EfwPanelApi::DrawInkStatus(bool timerTick) {
 PageLamp EfwPanelApi::HeadLamp(int column, int row) {
   const auto at = HeadPortAt(column, row);
   if (!at || !Parm("Status.BoardsPower").IsOn()) return lampGrey;
-  // In HeadCompatibility, 0 stands for a head that fits the machine. Any other value decides the colour
+  // In HeadCompatibility, 0 stands for a head that fits the machine. The values from 1 to 3 decide the colour
   // alone, whatever errors and warnings the head has.
   if (const std::size_t fit = HeadCompatibility[column][row]; fit > 0 && fit <= compatibilityLamps.size()) {
     return compatibilityLamps[fit - 1];

@@ -88,6 +88,8 @@ const char* Hindrance() {
     if (Plotter.media.halt) return "<Pressure roll cover open!>";
     if (CTRL_GetStatus(StatusCode::foldDetected)) return "<Fold detected!>";
   }
+  // External units, such as the dryer, report a failure through the safety controller. So the failure counts
+  // only while this controller is at work (`operational`).
   const SafetyDevice* const device = FirstDeviceWith(SafetyDevice::alarm);
   return device && ThePlotter->safety.operational ? device->failureText.load() : nullptr;
 }
@@ -158,6 +160,7 @@ void LoadBackup() {
   std::string message;
   const TWFrestoreResult result = TheApp->RestoreBackup(*path, {}, message);
   Parm("Settings.Simulator.Model").SetInt(model);
+  // `modelChosen` makes a simulated machine start again, as another model or with other parameters.
   if (EfwPanelApi::AcceptRestore(result, message)) ThePanel->EndModal(TWFpanelApi::modelChosen);
 }
 
@@ -316,7 +319,9 @@ void UI_PAGE_StartupPage::Initialize() {
   if (LayoutIsStale()) Redisplay();
   if (!MayInitialize()) return;
   SetMachineState(MachineStateCode::initializing);
-  LoadCounters();  // does nothing when they are loaded already, which usually happens at the program's start
+  // The homing can need the time of the last power-off, which is loaded with the counters. If the program's
+  // start has loaded them already, this call does nothing.
+  LoadCounters();
   Redisplay();
   // The homing thread sets the machine's state at its end, and this page then gives way to the main page.
   CTRL_StartHomingThread();

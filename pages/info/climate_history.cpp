@@ -101,7 +101,7 @@ void UI_PAGE_Info_EnvHistory::Declare(PageBuilder& page) {
 /// curves of a day over that.
 void UI_PAGE_Info_EnvHistory::Draw(TWFwndApi& window) {
   const auto drawing = window.LockDrawing();
-  window.SetBackground(nullptr);
+  window.SetBackground(nullptr);  // the skin's own background
   TWFdc& dc = window.Background();
   dc.SelectFont(UI_MakeFont("Arial", 12));
   dc.SetTextColor(0);
@@ -111,7 +111,7 @@ void UI_PAGE_Info_EnvHistory::Draw(TWFwndApi& window) {
   }
   DrawBands(dc);
   for (const Graph& graph : {temperature, humidity}) DrawGrid(dc, graph);
-  window.RestoreBackground(0, 0, 0, 0);
+  window.RestoreBackground(0, 0, 0, 0);  // in the whole window
 }
 
 /// Reads the log when a new quarter of an hour has begun since the last time, because the log gets one sample

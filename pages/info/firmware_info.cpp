@@ -95,6 +95,7 @@ void BackUp() {
     return EfwPanelApi::ShowMessage(
         fmt::format("Backup done, but not of the latest values!|Cannot save file|{}", files.front()));
   }
+  // Files are left out when they cannot be read or are too large, for example. The backup holds all others.
   if (backup.leftOut.empty()) return EfwPanelApi::ShowMessage("Backup done.");
   EfwPanelApi::ShowMessage(
       fmt::format("Backup done.|Files left out: {}|{}", backup.leftOut.size(), backup.leftOut.front()));
@@ -124,14 +125,14 @@ void ChangeIdentity(const auto& change) {
 /// Lets the operator edit one of the texts of the machine's identity.
 void EditText(std::string MachineInfo::*text, const char* title) {
   TWFparm entry("", MachineIdentity.get().*text, nullptr, 0);
-  if (!ThePanel->ShowKeyboard(title, entry, false)) return;
+  if (!ThePanel->ShowKeyboard(title, entry, /*password=*/false)) return;
   ChangeIdentity([&](MachineInfo& info) { info.*text = entry.GetText(); });
 }
 
 /// Lets the operator type the date on which the machine was installed.
 void EditInstallationDate() {
   TWFparm entry("", "", nullptr, 0, "%D");
-  if (!ThePanel->ShowKeyboard("Installation date", entry, false)) return;
+  if (!ThePanel->ShowKeyboard("Installation date", entry, /*password=*/false)) return;
   auto midnight = static_cast<std::int64_t>(entry.GetDouble());
   // The entry arrives as the local midnight at which the typed day begins, or as 0 for "no date". But the
   // panel computer shows dates in UTC, where it can still be the day before at that moment. So on the panel

@@ -99,7 +99,8 @@ void UI_PAGE_Cleaning::OnEnter() {
 }
 
 void UI_PAGE_Cleaning::Refresh(bool /*timerTick*/) {
-  // During a cleaning all controls stay as they are.
+  // During a cleaning this function changes nothing. So an ink that was selected for the cleaning stays
+  // selected, even if its main tank runs low meanwhile.
   if (ThePlotter->ink.cleaningRunning) return;
 
   const bool mayMove = !JobRuns() && !HasMachineWarning(warningCarriageCover);

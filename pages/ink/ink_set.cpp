@@ -53,8 +53,7 @@ void AddNozzleActivation(PageBuilder& page) {
 /// The only folder in which the program looks for new waveforms. The drive "D:" is the USB stick.
 constexpr std::string_view offeringFolder = "D:/Waveforms/";
 
-/// Returns the names of the waveform files on the USB stick. The operator is offered 32 at most, so any
-/// others are left out.
+/// Returns the names of the waveform files on the USB stick, but no more than 32.
 std::vector<std::string> OfferedWaveforms() {
   constexpr std::size_t mostNames = 32;
   std::vector<std::string> names;
@@ -70,12 +69,13 @@ void InstallWaveform() {
   constexpr int rowHeight = 35;  // pixels
   const std::vector<std::string> names = OfferedWaveforms();
   const int chosen = UI_ShowPopup(&ThePanel->Widget(ID_INSTALL_WAVEFORM), "Select waveform to install", names,
-                                  nullptr, rowHeight);
+                                  /*parameter=*/nullptr, rowHeight);
   if (chosen < 1) return;  // nothing was chosen; the first name has the number 1
   const std::string& name = names[chosen - 1];
   if (!EfwPanelApi::AskYesNo("Installing waveform|" + name)) return;
 
   const std::string source = std::string(offeringFolder) + name;
+  // A name that is too long, for example, is refused too, because FindWaveform would not find the waveform.
   if (!IsWaveformName(name) || !ReadWaveform(source)) {
     return EfwPanelApi::ShowMessage("The waveform cannot be read!|" + name);
   }

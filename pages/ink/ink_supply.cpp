@@ -100,7 +100,7 @@ void AddTanks(PageBuilder& page) {
 void AddTemperatures(PageBuilder& page) {
   AddLabel(page, "Temperature\nsetpoint", 0.7);
   AddLabel(page, "Avg. Temp.", 1.25, 0.4);
-  const int perHead = HeadDpiFactor();
+  const int perHead = HeadDpiFactor();  // how many colours share a head
   for (int column = 0; column < HeadColumnCount(); column += perHead) {
     page.Add(ID_TARGET_TEMP1[column], "", setPoint, {ColumnX(column), 0.7, columnWidth * perHead, rowHeight});
     page.Add(ID_INK1_TEMPERATURE[column], "", readOut, {ColumnX(column), 1.25, columnWidth * perHead, 0.4});
@@ -118,6 +118,7 @@ ControlId Member(const ControlRun& ids, int ink, bool isAlone) {
 /// own buttons for the valves, and inks that share their pressure also share the fields for target and
 /// reading. `y` is the upper edge of the first row, in cells.
 void AddPressures(PageBuilder& page, double y) {
+  // On a legacy machine an administrator who holds the reading for 3 s can calibrate the pressure sensor.
   constexpr std::uint32_t reading = readOut | heldToChange | UI_LEVEL(levelAdministrator);
   constexpr double pmuWidth = 0.7, readingHeight = 0.45;
   const bool hasPmu = ModelIs(models::withPmu);
@@ -202,7 +203,8 @@ void AddBottomRow(PageBuilder& page) {
   const bool isLegacy = !ModelIs(models::withPmu);
   page.Add(ID_CAPPING, "Capping", UI_BUTTON | lampGreen, at(1.8, 0.75));
   if (isLegacy) {
-    // The output that this button switches selects what makes the vacuum: while it is on, the pump does.
+    // This button switches from the Venturi nozzle to the pump, or back. Its choice is only for the moment:
+    // at the end of a job, for example, the setting "Vacuum type" counts again.
     page.Add(ID_DEBUG_DEGASSER_POWER, "Degasser", UI_BUTTON | lampGreen | UI_LEVEL(levelPowerUser),
              at(2.55, 0.75))
         .ShowsStatus(StatusCode::inkVacuumByPump);
@@ -358,7 +360,8 @@ void UI_PAGE_InkSupplyParms3::Refresh(bool timerTick) {
   ShowStatus(CTRL_GetStatus);  // lights the lamps of the valves and pumps that are on
   for (int column = 0; column < HeadColumnCount(); ++column) {
     GetWidget(ID_INK1_TEMPERATURE[column]).ShowText(ReadOut(MeanTemperature(column)));
-    // A column of a second set of heads has no tank that could be low, so its warning stays hidden.
+    // A column of a second set of heads has no tank that could be low, so its warning is hidden. This
+    // happens before a new page is drawn, so the drop in the same place is not wiped.
     if (column >= InkChannelCount) Show(false, {ID_INK1_LOW_LEVEL[column]});
   }
   for (int ink = 0; ink < InkChannelCount; ++ink) {
@@ -397,7 +400,9 @@ void UI_PAGE_InkSupplyParms3::ShowFillUp(int ink) {
   // A fill-up goes on for a while after its request was taken back.
   const bool isEnding = !fillUp.request && fillUp.mode != InkFillUp::done;
   TWFwidget& button = GetWidget(ID_INK1_FILL_UP[ink]);
-  // The ink comes from its main tank, so this tank must neither be empty nor on its reserve.
+  // The ink comes from its main tank, so this tank must neither be empty nor on its reserve. When
+  // this tank runs low or the waste tank is full, a fill-up that is under way ends by itself, without the
+  // button.
   const bool isUsable = !isEnding && !INK_IsOutOfService(ink) && InkChannelLevel[ink] == InkLevel::filled &&
                         CTRL_GetStatus(StatusCode::wasteTankFull) == 0 && Plotter.inkSupply.ready;
   button.Enable(isUsable);

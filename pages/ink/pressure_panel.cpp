@@ -111,8 +111,8 @@ void AddPmu(PageBuilder& page, double top) {
 
   const double y = top + 3.35;
   // The lamp stands at the left of the buttons. With UI_RIGHT its caption reaches from the lamp to the left,
-  // and so does not cover the buttons. All pages give their lamps the text "[17,17]", a size in pixels. But a
-  // lamp always shows a picture of the skin, and UI_SMALL decides the size.
+  // and so does not cover the buttons. All pages declare their lamps with the picture "[17,17]". A new
+  // lamp needs none, because a lamp always shows pictures of its own.
   page.Add(ID_PMU_DEGASSER_TRAP, {"Degasser trap", "[17,17]"},
            UI_LED | UI_SMALL | UI_RIGHT | UI_FONT_TINY | lampRed, {3.84, y, 1.05, 0.4});
   page.Add(ID_PMU_RESET_FAULT, "Reset fault", smallButton, {4, y, 1, 0.6});
@@ -220,8 +220,9 @@ void PressurePanel::ShowTab(Tab tab) {
 }
 
 /// Enables the settings whose function is switched on, and disables the others. On a machine with tabs this
-/// concerns the tab that was chosen last. On a machine without tabs it concerns only the recirculation: the
-/// settings of the spitting are never disabled there, because `selected_` stays at `pmu`.
+/// concerns the tab that was chosen last. On a machine without tabs `selected_` stays at `pmu`, and only the
+/// settings of the recirculation are disabled. Those of the spitting can be edited there even while it is
+/// off.
 void PressurePanel::Refresh() {
   const bool hasTabs = ModelIs(models::withPmu);
   if (hasTabs) ShowPmu();

@@ -27,13 +27,14 @@ consteval IdOwners FindOwners() {
   IdOwners owners;
   for (int number = 0; number < controlLineCount; ++number) {
     const ControlLine& line = allLines[number];
+    // A line of control_ids.h without CONTROL or CONTROL_RUN has an empty entry in the table.
     const bool definesControl = !line.source.empty();
     // Some lines take their id from another line, such as CONTROL(ID_TEXT2, ID_TEXT1[1]). These two names are
     // meant to have the same id.
     const bool repeatsAnId = line.source.starts_with("ID_");
     if (!definesControl || repeatsAnId) continue;
     for (int id = line.ids.first; id <= line.ids.last; ++id) {
-      // 0 means that no line before this one has given the id to a control.
+      // Lines count from 1, so 0 means that no line before this one has given the id to a control.
       if (owners.line[id] != 0) owners.duplicateLine = number, owners.originalLine = owners.line[id];
       owners.line[id] = number;
     }

@@ -125,7 +125,8 @@ void BeltUnits(ParameterTree& tree) {
 void Cleaning(ParameterTree& tree) {
   if (!tree.Group("Capping, wiper and cleaning cycles")) return;
   if (ModelIs(models::withLegacyCapping)) tree.Line("Capping type", maker, {"InkSupply.Cleaning.CappingType"});
-  // A capping station of revision 2.0 has no pumps, so there is no delay after which they are switched off.
+  // A capping station of revision 2.0 has no pumps, so there is no delay after which they are switched off. In
+  // place of the delay stands the choice to shake the carriage in a cleaning, so that ink drips off the heads.
   if (Parm("InkSupply.Cleaning.CappingType").GetInt() == cappingRevision20) {
     tree.Line("Carriage shaking", powerUser, {"InkSupply.Cleaning.CarriageShake"});
   } else {
@@ -174,6 +175,8 @@ void BigRolls(ParameterTree& tree) {
 }
 
 /// Adds the lines of the standard unwinder. Its type is standard or wide, and each type has gains of its own.
+/// The dancer of the wide type is measured in %, and that of the standard type in mm. So only the standard
+/// type has a range: the dancer's positions that count as 0 % and 100 %.
 void StandardUnwinder(ParameterTree& tree) {
   if (Parm("Motion.Unwinder.Type").GetInt() == standardRollType) {
     tree.Line("Unwinder Kp/Ki", admin, {{"Motion.Unwinder.Kp3", "Kp"}, {"Motion.Unwinder.Ki3", "Ki"}});
@@ -188,6 +191,8 @@ void StandardUnwinder(ParameterTree& tree) {
 }
 
 /// Adds the lines of the standard winder. Its type is standard or wide, and each type has gains of its own.
+/// The dancer of the wide type is measured in %, and that of the standard type in mm. So only the standard
+/// type has a range: the dancer's positions that count as 0 % and 100 %.
 void StandardWinder(ParameterTree& tree) {
   tree.Line("Winder type", maker, {"Motion.Winder.Type"});
   if (Parm("Motion.Winder.Type").GetInt() == standardRollType) {
@@ -199,6 +204,7 @@ void StandardWinder(ParameterTree& tree) {
     tree.Line("Winder K feed/fwd", admin, {"Motion.WinderWide.Kff"});
   }
   tree.Line("Winder standstill", admin, {"Motion.Winder.Standstill"});
+  // The external feeder stands at the winder, and works only with a standard winder.
   tree.Line("External feeder", admin, {"Options.ExternalFeeder"});
 }
 

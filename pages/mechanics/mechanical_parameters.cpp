@@ -65,8 +65,9 @@ constexpr Device devices[] = {
 };
 
 /// Declares the button "Reconnect", and above it the switches of the field devices that the machine can have.
-/// The column reaches up to `top`, in cells of the panel's grid. Switches that would stand above that are
-/// left out.
+/// The program runs the machine without a device that is switched off. A switch takes effect when "Reconnect"
+/// restarts machine control. The column reaches up to `top`, in cells of the panel's grid. Switches that
+/// would stand above that are left out.
 void DeclareDevices(PageBuilder& page, double top) {
   constexpr double x = 6.75, width = 1.25, height = 0.55;
   constexpr std::uint32_t toggle = UI_BUTTON | UI_BOTTOMRIGHT | UI_FONT_TINY | UI_ALTERNATE_SKIN | lampGreen |
@@ -141,8 +142,9 @@ void UI_PAGE_MechanicalParametersTree::Declare(PageBuilder& page) {
 }
 
 void UI_PAGE_MechanicalParametersTree::OnEnter() {
-  // A disabled field only shows its value. The type of the winder is fixed only on a wide machine of the VX4
-  // family, and the other two parameters on all machines.
+  // A disabled field only shows its value, which can still be changed on the web page "/parameters". The
+  // field for the winder's type is disabled only on a wide machine of the VX4 family, and the other two
+  // fields on all machines.
   Enable(!IsWideVx4(), {ParmId("Motion.Winder.Type")});
   Enable(false, {ParmId("Motion.Unwinder.Type"), ParmId("Options.ExtractionTimeout")});
   // The button is lit when all three printing speeds of the carriage are calibrated for the way forward. The
@@ -187,7 +189,8 @@ bool UI_PAGE_MechanicalParametersTree::OnCommand(const TWFcommand& command) {
       {ID_HEADS_ZERO_MOVETO, takesTime, [] { MoveTo("Motion.CarriageHeight.Offset"); }},
       {ID_HEADS_CAPPING_MOVETO, takesTime, [] { MoveTo("Motion.Carriage.CappingPositionZ"); }},
       {ID_HEADS_WIPING_MOVETO, takesTime, [] { MoveTo("Motion.Carriage.WipingPositionZ"); }},
-      // The calibration takes minutes on the GUI thread, which goes on repainting the panel meanwhile.
+      // The calibration takes minutes. It runs on the GUI thread, so the panel takes no touches meanwhile.
+      // The panel only goes on repainting.
       {ID_CARRIAGE_SPEED_CALIBRATION, atOnce, UI_PAGE_SpeedCalibration::Calibrate},
       {ID_WIPER_FIND_DOWN, takesTime, FindWiperDown},
       {ID_WINDER_SENSOR_SET, atOnce,

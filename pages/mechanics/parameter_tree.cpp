@@ -56,8 +56,8 @@ void ParameterTree::Line(const char* label, int level, std::initializer_list<Cel
     const ControlId id{cell.id, names[i]};
     const double x = fieldX + width * i;
     if (cell.buttonLamp) {
-      // A button begins 7 pixels below the upper edge of the line. So far all buttons stand in the first cell
-      // of their line, and are 23 pixels high.
+      // A button begins 7 pixels below the upper edge of the line. In the first cell, where all buttons stand
+      // so far, it is 23 pixels high. In each further cell it would be one pixel less high.
       page_.Add(id, cell.caption, button | *cell.buttonLamp, {x, PixelsBelow(y, 7), width, Pixels(23 - i)});
     } else {
       page_.Add(id, cell.caption ? cell.caption : label, field | UI_RIGHT | UI_FONT_NONE | UI_LEVEL(level),

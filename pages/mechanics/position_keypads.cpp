@@ -167,7 +167,7 @@ bool UI_PAGE_Wiper_Encoder_Keyboard::OnCommand(const TWFcommand& command) {
       // touches meanwhile.
       {ID_DEBUG_WIPER_HOME, atOnce, [] { CTRL_Execute(CMD_WIPER_HOME | commandWait); }},
       {ID_WIPER_STEP_FWD, atOnce, [] { CTRL_StepWiper(1); }},
-      // This command steps the wiper back. At present no page has a button for it, so the row is not used.
+      // At present no page has a button for this command.
       {ID_WIPER_STEP_REV, atOnce, StepWiperBack},
       {ID_WIPER_JOG, held, [](CommandCall call) { CTRL_Execute(CMD_WIPER_JOG, call.pressed); }},
   };

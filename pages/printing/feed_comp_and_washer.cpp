@@ -28,6 +28,7 @@ void UI_PAGE_FeedCompAndWasher::Declare(PageBuilder& page) {
            {6, 4.5, 1, 0.75});
   if (!ModelIs(models::withWasher)) return;  // the anti-foam pump belongs to the washer
   AddAntiFoamTiming(page, /*top=*/5.75);
+  // What stands in angle brackets is translated.
   page.Add(ID_ANTIFOAM, "<Anti foam>", UI_BUTTON | UI_MOMENTARY | UI_CENTER | UI_FONT_SMALL,
            {6, 5.75, 1, 0.75});
 }

@@ -27,7 +27,7 @@ namespace {
 
 /// Declares the buttons "pause" and "play", or in maintenance the button that ends it. Also declares the
 /// button in the right corner, which aborts a job. While there is no job, that button switches the machine
-/// off, or is hidden where the program can't do that.
+/// off. Where the program can't do that, Refresh hides the button until a job begins.
 void DeclareTopRow(PageBuilder& page, JobStateCode job) {
   if (MachineState == MachineStateCode::maintenance) {
     page.Add(ID_EXIT_MAINTENANCE, "<Exit maintenance>", UI_BUTTON | UI_CENTER | UI_FONT_MEDIUM, {0, 0, 2, 1});
@@ -144,7 +144,7 @@ bool LowerWasher() {
 void MoveBeltBack() {
   constexpr int relative = 1;  // the target is a distance, and not a position
   CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
-  if (!LowerWasher()) return;
+  if (!LowerWasher()) return;  // the belt must not run backwards against the washer
   // The rolls follow the belt only in automatic mode, so this mode is asked for here. The last command below
   // takes the request back. The rolls then leave the mode, unless somebody else still needs it.
   if (CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic)) {
@@ -227,7 +227,7 @@ void UI_PAGE_LocalModePage::Refresh(bool timerTick) {
   if (IsShown()) {
     if (CTRL_IsRemoteMode()) return ThePanel->ShowPage("RemoteModePage");
     if (job_.Changed()) return Redisplay();
-    PowerOffAllowed = isIdle;
+    PowerOffAllowed = isIdle;  // tells whether a browser may switch the machine off
     UpdateWarnings();
   }
   Enable(isIdle, {ID_MEDIANAME, ID_SETUP, ID_PARAMETERS, ID_PRINTSTART, ID_PRINTWIDTH});
@@ -275,6 +275,7 @@ void UI_PAGE_LocalModePage::AskToIgnoreWarning() const {
 bool UI_PAGE_LocalModePage::OnCommand(const TWFcommand& command) {
   // Where an id has two rows, the second one runs only when the handler of the first has answered `goesOn`.
   const CommandTable table = {
+      // Covers the panel with a picture until somebody touches it. At present this page has no button for it.
       {ID_STANDBY, atOnce, [] { ThePanel->ShowPage("Standby"); }},
       {ID_POWEROFF, atOnce, PowerOff},
       {ID_BELT_MOVE_BACK, takesTime, MoveBeltBack},

@@ -55,7 +55,7 @@ void AddAlignment(PageBuilder& page) {
   page.Add(ID_BIDIR_ALIGNMENT_TEST, "<Test>", smallButton, {2, y + 0.25, 1, 0.5});
   page.Add(ID_BIDIR_ALIGNMENT_VERIFICATION, "<Check>", smallButton, {6, y + 0.25, 1, 0.5});
   if (UvMachine) {
-    // A UV machine prints only at the first and the third of the four speeds.
+    // A UV machine prints only at the first and the third of the four speeds. So the third is its "MaxSpeed".
     page.Add(ID_BIDIR1, "StdSpeed", number, {3, y - 0.25, 1.5, 1});
     page.Add(ID_BIDIR3, "MaxSpeed", number, {4.5, y - 0.25, 1.5, 1});
   } else if (ModelIs(models::legacyFamily)) {
@@ -129,8 +129,8 @@ void UI_PAGE_MediaAndAlignments::OnEnter() {
 
 void UI_PAGE_MediaAndAlignments::Refresh(bool /*timerTick*/) {
   const bool isFree = !JobRuns() && HeadsAreReady();
-  // ID_TEXT1[0] is only the text beside the power of the UV lamps. The field itself stays enabled, so the
-  // operator can also change the power during a job.
+  // ID_TEXT1[0] is the text beside the power of the UV lamps. Only this text turns grey: the field itself
+  // stays enabled, so the operator can also change the power during a job.
   Enable(isFree, {ID_MEDIANAME, ID_ADDMEDIA, ID_MEDIA_WIDTH, ID_TEXT1[0], ID_BIDIR_ALIGNMENT_TEST,
                   ID_BIDIR_ALIGNMENT_VERIFICATION});
   // In the layout for service engineers only one alignment can be changed. It is that of the speed at which
@@ -157,7 +157,7 @@ bool UI_PAGE_MediaAndAlignments::OnCommand(const TWFcommand& command) {
       {ID_HEAD_HEIGHT, takesTime, [] { CTRL_MoveToHeadGap(); }},
       {FromTo(ID_ADDMEDIA, ID_DELMEDIA), atOnce, AddOrDeleteProfile},
       {ID_FULLDENSITY_PRINTMODE, atOnce, TakeTestPrintMode},
-      {ID_FEEDING_COMP_TEST, atOnce, DrawTest},  // the button for this stands on the page "AdvancedTests"
+      {ID_FEEDING_COMP_TEST, atOnce, DrawTest},  // at present this page has no button for this test print
       {FromTo(ID_BIDIR_ALIGNMENT_TEST, ID_BIDIR_ALIGNMENT_VERIFICATION), atOnce, DrawTest},
       {FromTo(ID_FEEDING_SHEET_FWD, ID_FEEDING_SHEET_BCK), takesTime, MoveTestSheet},
       {ID_SAVEMEDIA, atOnce, SaveAndLeave},

@@ -84,6 +84,7 @@ void UI_PAGE_RemoteModePage::Refresh(bool timerTick) {
   }
   ShowActivity();
   GetWidget(ID_MEDIAINFO).ShowText(MediaLine());
+  // PauseIfBlocked comes last, because it may wait for a minute, and then leaves this page.
   if (IsShown()) PauseIfBlocked();
 }
 

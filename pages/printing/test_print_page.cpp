@@ -42,9 +42,9 @@ void Resume() {
   if (CTRL_IsRemoteMode() || CTRL_IsCoverOpen() || hasFold || !MayGoOn()) return;
   StopMediaFeed();  // from now on the job moves the belt
   CTRL_EnterRemoteMode();
-  // The mode that is selected for the moving roll becomes the job's mode. On the VXK family the operator can
-  // only switch this mode off and on again while a job is at work. If it is "off" now, the next mode that he
-  // selects becomes the job's.
+  // During the pause the operator may have selected another mode for the moving roll. On the VXK family this
+  // mode now becomes the job's: while the job is at work, he can only switch it off and on again. But if no
+  // mode is selected now, the first one that he selects becomes the job's.
   Plotter.introduction.previousMode = Plotter.introduction.mode.load();
 }
 
@@ -67,9 +67,9 @@ void UI_PAGE_TestPrintPage::Refresh(bool timerTick) {
 }
 
 void UI_PAGE_TestPrintPage::ShowStatus() {
-  // A roll that finds the end of the media gives a warning. When the sensor for the media has paused the
-  // print, `media.ended` is set until the print goes on. It would hide other warnings, so these are shown
-  // first.
+  // The end of the media shows in two ways: a roll gives a warning, or the sensor for the media pauses the
+  // print and sets `media.ended`. That flag stays set until the print goes on. So it comes last, because it
+  // would hide other warnings for the whole pause.
   TWFwidget& line = GetWidget(ID_STATUS);
   if (FoldDetectedLatch) return line.ShowText("<Fold detected!>");  // a fold has paused the print
   if (HasMachineWarning(warningMediaEnd)) return line.ShowText("<End of media>");

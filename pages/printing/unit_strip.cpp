@@ -150,8 +150,8 @@ struct Cell {
 };
 
 /// Divides the strip among the units. All cells are equally wide if every unit's small buttons fit into such
-/// a cell, and no `lampRoom` is kept free then. Otherwise the strip is crowded. Each cell then gets
-/// `lampRoom`, the width that its small buttons need, and an equal share of what is left. If the strip is too
+/// a cell. Otherwise the strip is crowded. Each cell then gets the width that its small buttons need,
+/// `lampRoom` for the lamp of the unit's own button, and an equal share of what is left. If the strip is too
 /// short for that, all small buttons become narrower.
 std::vector<Cell> CellsOf(const std::vector<Unit>& units) {
   const int count = static_cast<int>(units.size()), strip = UI_GetScreenWidth() - stripMargins;

@@ -128,8 +128,8 @@ void ShowDryerProgram(OperatorPage& pane) {
   if (hasFault) return;
   TWFwidget& power = pane.GetWidget(ID_DRYER_POWER_CONTROL);
   power.SetState(dryer.Power.Value() != 0);
-  // Only switching the dryer off shall need a hold. But this button has no parameter, and so would need a
-  // hold for switching on too. So the hold is required only while the dryer is on.
+  // Only switching the dryer off shall need a hold. The panel knows from a button's parameter whether the
+  // button is on, but this button has no parameter. So the hold is required only while the dryer is on.
   RequireHold(power, dryer.Power.Value() != 0);
 }
 
@@ -152,7 +152,9 @@ void EnterUnitStrip(OperatorPage& pane) {
   }
   pane.GetWidget(ID_PRESSURE_ROLL_HEATER).SetMargins(0, 0);  // its text may use the whole width
 
-  // During a job a short touch must not switch these units off, because that would spoil the print.
+  // During a job a short touch must not switch these units off, because that would spoil the print. It is
+  // enough to decide that here, because when a job begins or ends, this page is displayed anew or another
+  // page takes its place.
   for (const int id : {ID_WASHER, ID_PRESSURE_ROLL, ID_STATIC_BARS, ID_STATIC_BAR_EL_SELVEDGES}) {
     RequireHold(pane.GetWidget(id), JobRuns());
   }

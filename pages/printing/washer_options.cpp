@@ -40,6 +40,7 @@ UI_PAGE_WasherOptions::UI_PAGE_WasherOptions() : OperatorPage("WasherOptions") {
 }
 
 void UI_PAGE_WasherOptions::Declare(PageBuilder& page) {
+  // Before the page shows its lists, each list selects the entry that is nearest to its present setting.
   for (const Chooser& chooser : {waterFlow, brushSpeed, bladeCleaning}) chooser.Follow();
 
   constexpr std::uint32_t list = UI_ALTERNATE_SKIN | UI_EDIT | UI_CENTER;

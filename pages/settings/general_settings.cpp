@@ -78,6 +78,7 @@ void UI_PAGE_GeneralSettings::Declare(PageBuilder& page) {
   if (hasPressureRoll) rows.Number("<Pressure roll timeout>", ID_PRESSURE_ROLL_TIMEOUT, "<seconds>");
   if (ModelIs(models::vxkFamily)) rows.Overruns();
   if (Parm("Options.InkDustExauster").IsOn()) {
+    // The second text is the title of the list that the field opens.
     rows.Choice("<Ink dust exauster>", ID_INK_DUST_EXHAUSTER, "<Ink dust exauster>", UI_LEFT);
   }
   if (ModelIs(models::vx4Family)) {

@@ -20,8 +20,8 @@ constexpr std::uint32_t forAdmins = UI_LEVEL(levelAdministrator);
 constexpr int rowsForThree = 4, rowsForTwo = 6;
 
 /// Adds the top row. It has the numbers of inks, heads and rows, and the settings of the heads' nozzle
-/// activation. Only the setting "Pulses" is sent to the heads. The program stores the other three settings,
-/// but does not use them.
+/// activation. Only the setting "Pulses" is sent to the heads. The other three are only stored, because the
+/// interface to the head controllers (HeadLink) has no command for them.
 void AddCounts(PageBuilder& page) {
   constexpr std::uint32_t count = UI_EDIT | UI_SMALL | forAdmins, number = count | UI_RIGHT;
   const auto at = [](double x) { return PagePlace{x, 0.2, 0.7, 0.75}; };
@@ -38,9 +38,9 @@ void AddCounts(PageBuilder& page) {
   page.Add(ID_FIRE6_PULSES, "Pulses", number, at(7.05));
 }
 
-/// Adds a section's fields, in rows and columns as the heads stand. Every `span` columns side by side share a
-/// value, and so one field that is as wide as they are. The last row of heads is at the height `top`, and the
-/// first row is the lowest.
+/// Adds a section's fields, in rows and columns as the heads stand. Only the first of every `span` columns
+/// has a field, which is as wide as all of these columns. The last row of heads is at the height `top`, and
+/// the first row is the lowest.
 void AddFields(PageBuilder& page, const ControlRun& run, int span, double top) {
   const int rows = HeadRowsInUse(), rowPitch = ThePanel->Design().cellHeight / 2;  // pixels
   for (int row = 0; row < rows; ++row) {
@@ -121,10 +121,12 @@ void UI_PAGE_HeadsLayout2::Declare(PageBuilder& page) {
 }
 
 void UI_PAGE_HeadsLayout2::AddSections(PageBuilder& page) const {
+  // The colours of one head (HeadDpiFactor) have one field for its position. On the VX3 four colours share a
+  // head, and have two fields for voltage offsets.
   const struct {
     const char* title;
     ControlRun fields;
-    int span;                          ///< how many columns of heads share a field
+    int span;                          ///< how many columns of heads have one field together
     const char *treeName, *titleName;  ///< the names by which layout files know the icon and the title
   } sections[] = {
       {"Connection ports", ID_HEADPORT_C1_H1, 1, "ID_TREE1", "ID_TITLE1"},
@@ -180,9 +182,11 @@ void UI_PAGE_HeadsLayout2::OnEnter() {
 
 void UI_PAGE_HeadsLayout2::Refresh(bool /*timerTick*/) {
   const bool initializes = HeadsInitState == HeadsStateCode::initializing;
-  // While this page is shown, the warning stands only while the heads start. The main page sets it anew:
-  // there the warning stands whenever the heads are not ready.
+  // Machine control does not keep this warning up to date, so the pages do. While this page is shown, the
+  // warning stands only while the heads start. The main page sets it anew: there the warning stands whenever
+  // the heads are not ready.
   if (IsShown()) SetMachineWarning(warningHeadsNotReady, initializes);
+  // The last id stands for the fields of all ports.
   Enable(!initializes, {ID_NUMBER_OF_COLORS, ID_HEADS_PER_COLOR, ID_RESET_PORTS, ID_SET_DEFAULT_PORTS,
                         ID_FIRE6_PULSES, ID_HEADPORT_C1_H1});
   Enable(HeadsLayoutChanged && Parm("Status.BoardsPower").IsOn(), {ID_HEADS_REINIT});

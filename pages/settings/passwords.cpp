@@ -68,6 +68,8 @@ void UI_PAGE_Passwords2::Declare(PageBuilder& page) {
     page.Add(ID_LOGOUT, "<Logout>", button, RightHalf(1.25));
     page.Add(ID_CHANGEPASSWORD, "<Change password>", button, Middle(2));
   } else {
+    // While nobody is logged in, this button has the place of "Change password". It imports a newer list of
+    // the maker's accounts from a USB stick, and Refresh shows it only while such a list is there.
     page.Add(ID_UPDATEPASSWORDS, "<Update passwords>", button, Middle(2));
   }
 

@@ -34,15 +34,14 @@ void SetClock(const char* control, std::int64_t midnight, std::int64_t timeOfDay
   TWFlogger::Printf(AutomatLog(), "%s: SetSystemTime() failed err=%d", control, error);
 }
 
-// On the machine's own panel computer the operator's local time is set as if it were UTC, and the program
-// also reads it as UTC there.
-
 /// Answers the field of the date: changes the day, and keeps the time of day.
 void SetDate() {
   const std::int64_t entry = TakeEntry("ClockDate");
   // The program sets only the clock of the machine's own panel computer. WriteFilter_EmbeddedEdition returns
   // true there. An entry of 0 means that the field was left empty.
   if (!WriteFilter_EmbeddedEdition() || entry == 0) return;
+  // TakeEntry returns the beginning of the day in local time. But the panel computer's clock holds the
+  // operator's local time as if that were UTC, so the same day is set as a day in UTC.
   const plat::Calendar day = plat::calendar(entry, plat::Zone::local);
   SetClock("ID_DATE", plat::seconds_of({day.year, day.month, day.day}, plat::Zone::utc),
            plat::now().seconds % secondsPerDay);
@@ -57,6 +56,8 @@ void SetTime() {
   // true there.
   if (!WriteFilter_EmbeddedEdition() || !isEntered) return;
   TWFlogger::Printf(AutomatLog(), "ID_TIME: %d", static_cast<int>(entry));
+  // The panel computer's clock holds the operator's local time as if that were UTC. So the time that he has
+  // entered is set as it is.
   SetClock("ID_TIME", plat::now().seconds / secondsPerDay * secondsPerDay, entry);
 }
 
@@ -99,8 +100,8 @@ void UI_PAGE_SystemSettings::Refresh(bool /*timerTick*/) {
 }
 
 bool UI_PAGE_SystemSettings::OnCommand(const TWFcommand& command) {
-  // The field of the gateway has no row here, because a new gateway alone restarts nothing. It is used from
-  // the next restart of the network on.
+  // The field of the gateway has no row here. A new gateway takes effect only with the next change of the
+  // address, the mask or the connection type, or with the program's next start.
   const CommandTable table = {
       {FromTo(ID_IPADDRESS, ID_NETMASK), atOnce, RestartNetwork},
       {ID_NAVIGO, atOnce, RestartNetwork},

@@ -331,7 +331,7 @@ Status Master::request_pdo(int node, int number) {
 void Master::on_frame(const CanFrame& frame) {
   if (frame.extended || frame.remote || frame.id >= identifiers) return;
   // An identifier that was given to a PDO has no other meaning, whatever its value. A PDO without a byte is
-  // dropped.
+  // dropped. Otherwise the program would take it for a value of 0.
   if (const PdoSource source = sources_[frame.id]; source.node != 0) {
     if (frame.size != 0) inbox_.put(Pdo{source.node, source.number, frame.size, data_of(frame)});
     return;

@@ -56,6 +56,7 @@ Data Transfer::begin() {
     return about_object(download_request | size_given, static_cast<std::uint32_t>(value_.size()));
   }
   // A short value goes into this first message, which also tells how many of its last 4 bytes are unused.
+  // That number has 2 bits. They are enough, because Master::write() refuses an empty value.
   const std::size_t unused = expedited_size - value_.size();
   Data message =
       about_object(static_cast<std::uint8_t>(download_request | unused << 2 | expedited | size_given));

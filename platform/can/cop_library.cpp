@@ -116,7 +116,8 @@ Result from_queue(Board board, std::optional<T> (canopen::Inbox::*next)(), F tak
 // The functions of the library follow. cop_library.h tells more of each. `Ignored` stands for parameters that
 // are not used, and whose number depends on the generation of the library.
 
-/// COP_InitBoard: opens the CAN port and writes the handle of the board to `board`.
+/// COP_InitBoard: opens the CAN port and writes the handle of the board to `board`. The library has only one
+/// board, so it ignores which board the caller wants.
 template <class... Ignored>
 Result init_board(Board* board, Ignored...) {
   if (!board) return result_of(Status::bad_argument);
@@ -201,7 +202,8 @@ Result get_node_state(Board board, Byte node, Byte* state) {
   });
 }
 
-/// COP_WriteSDO: writes `size` bytes into an object of a node. The parameters without a name are not used.
+/// COP_WriteSDO: writes `size` bytes into an object of a node. The parameters without a name are the channel
+/// and the mode of the transfer. Both are ignored: the master always uses the channel that every node has.
 Result write_sdo(Board board, Byte node, Byte, Byte, std::uint16_t index, Byte sub_index, std::uint32_t size,
                  const void* data, std::uint32_t* abort_code) {
   if (!data) return result_of(Status::bad_argument);
@@ -213,7 +215,8 @@ Result write_sdo(Board board, Byte node, Byte, Byte, std::uint16_t index, Byte s
 }
 
 /// COP_ReadSDO: reads an object of a node. `size` is first the size of the buffer `data`, and then the number
-/// of bytes read. The parameters without a name are not used.
+/// of bytes read. The parameters without a name are the channel and the mode of the transfer, which are
+/// ignored as in write_sdo().
 Result read_sdo(Board board, Byte node, Byte, Byte, std::uint16_t index, Byte sub_index, std::uint32_t* size,
                 void* data, std::uint32_t* abort_code) {
   if (!size || !data) return result_of(Status::bad_argument);
@@ -244,7 +247,8 @@ Result request_pdo(Board board, Byte node, Byte number) {
   return on(board, [&](Master& master) { return master.request_pdo(node, number); });
 }
 
-/// COP_ReadPDO: takes the oldest message of process data out of its queue.
+/// COP_ReadPDO: takes the oldest message of process data out of its queue. `data` gets 8 bytes, even if the
+/// node has sent fewer. Callers of generation 6 pass one more pointer, which is not used.
 template <class... Ignored>
 Result read_pdo(Board board, Byte* node, Byte* number, Byte* size, void* data, Ignored...) {
   return from_queue(board, &canopen::Inbox::next_pdo, [&](const canopen::Pdo& pdo) {
@@ -255,7 +259,8 @@ Result read_pdo(Board board, Byte* node, Byte* number, Byte* size, void* data, I
   });
 }
 
-/// COP_GetEmergencyObj: takes the oldest emergency message of a node out of its queue.
+/// COP_GetEmergencyObj: takes the oldest emergency message out of the queue that all nodes share. `node` gets
+/// the number of the node that has sent the message.
 Result get_emergency(Board board, Byte* node, std::uint16_t* code, Byte* error_register, Byte* data) {
   return from_queue(board, &canopen::Inbox::next_emergency, [&](const canopen::Emergency& emergency) {
     give(node, emergency.node);

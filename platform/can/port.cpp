@@ -69,7 +69,8 @@ std::string CanPort::error_text() const {
     case CanResult::bus_off:
       return "Bus off";
     default:
-      // CanResult::error: the port itself has failed, and `error_` is the system's number for the reason.
+      // Only CanResult::error is left, because note_fault() is called for no other result. The port itself
+      // has failed, and `error_` is the system's number for the reason.
       return std::generic_category().message(error_);
   }
 }

@@ -275,7 +275,8 @@ void commit_all(const std::vector<Replacement>& files, const Commit& commit,
 
 /// Puts the new contents of all these files in place, and then removes the file `replacement_list`. `commit`,
 /// if there is one, makes the same changes on a write-protected disk. `count` is the number of files that
-/// replace_files() was called with. Returns for each of them whether it was replaced.
+/// replace_files() was called with. `files` lacks those whose new content could not be written. Returns for
+/// each of the `count` files whether it was replaced.
 std::vector<bool> put_all_in_place(const std::vector<Replacement>& files, std::size_t count,
                                    const Commit& commit) {
   std::vector<bool> replaced(count);
@@ -285,11 +286,12 @@ std::vector<bool> put_all_in_place(const std::vector<Replacement>& files, std::s
     if (!flush_folder(open_folder(target.parent_path()))) replaced[index] = false;
   }
   commit_all(files, commit, [](const Replacement& file) { return file.target; });
-  // The rest is only for calls with a list. There is no list for a single file, or when the list could not be
-  // written.
+  // The rest removes the list, from which the next start of the program would have completed an interrupted
+  // call. There is no list for a single file, or when the list could not be written.
   if (!is_taken(replacement_list)) return replaced;
   // The new contents have left their waiting places. On a protected disk they still lie there, because
-  // replace_files() has committed them before the list. So `commit` now removes them there, too.
+  // replace_files() has committed them before the list. `commit` removes a file from that disk when the file
+  // no longer exists here.
   commit_all(files, commit, fresh_of);
   // The removal of the list has to last. If the list came back after a power cut, the next start of the
   // program would put the half-written files of a later call in place.
@@ -437,6 +439,8 @@ std::vector<bool> replace_files(std::span<const FileContent> files, const Commit
     const auto target = begin_change(files[i].path);
     const auto write = [&](int file) { return write_all(file, files[i].content); };
     if (target && write_fresh(fresh_beside(target->path, i), *target, 0666, write)) {
+      // The file is replaced even when this flush fails. put_all_in_place() flushes the folder again, and
+      // reports the file as not replaced when that fails too.
       std::ignore = flush_folder(target->folder);
       written.push_back({i, target->path});
       list += files[i].path;
@@ -530,7 +534,7 @@ bool name_twice(std::string_view from, std::string_view to) {
   if (::link(host_path(from).c_str(), host_path(to).c_str()) == 0) return true;
   // Some drives allow a file only one name, so the second name gets a copy.
   if (!copy_file(from, to)) return false;
-  copy_access(from, to);
+  copy_access(from, to);  // copy_file() does not copy the owner
   return true;
 }
 

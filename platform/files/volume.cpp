@@ -53,9 +53,9 @@ fs::path mount_point(fs::path folder) {
 /// setting "volume".
 fs::path place_of(const fs::path& file) {
   const fs::path mounted = mount_point(file.parent_path());
-  // The setting's folder shows either the whole disk, where the file has its full path, or only the part that
-  // is mounted at `mounted`, where the path begins behind `mounted`. The part alone has no folder with the
-  // path `mounted`.
+  // The setting's folder, such as /mnt/disk, shows either the whole disk, or only the part that is mounted at
+  // `mounted`. When that is /data, the file /data/a.par is /mnt/disk/data/a.par on the whole disk, but
+  // /mnt/disk/a.par in the part. An existing folder /mnt/disk/data is taken as the sign of the whole disk.
   const bool is_whole_disk = folder_exists((volume_folder() / mounted.relative_path()).string());
   return volume_folder() / (is_whole_disk ? file.relative_path() : file.lexically_relative(mounted));
 }
@@ -168,6 +168,7 @@ void offer_library() {
                                 {"FbwfIsFilterEnabled", address(is_filter_enabled)},
                                 {"FbwfEnableFilter", address(switch_filter<true>)},
                                 {"FbwfDisableFilter", address(switch_filter<false>)},
+                                // Nobody calls these four, but the module must have them.
                                 {"FbwfRestoreFile", address(not_supported)},
                                 {"FbwfFindFirst", address(not_supported)},
                                 {"FbwfFindNext", address(not_supported)},

@@ -138,9 +138,10 @@ std::string program_file(const std::string& name) {
   return path.empty() ? std::string() : fs::absolute(path, no_folder).string();
 }
 
-/// Returns the environment for a child: our own, in which `exit_variable` names the child's descriptor for
-/// its exit code.
+/// Returns the environment for a child: our own, in which `exit_variable` names the descriptor to which the
+/// child can write an exit code above 255.
 std::vector<char*> child_environment() {
+  // The setting is static because the returned list points to its text.
   static std::string exit_setting = std::string(exit_variable) + std::to_string(exit_descriptor);
   std::vector<char*> environment = {exit_setting.data()};
   for (char** variable = environ; *variable; ++variable)
@@ -204,6 +205,7 @@ void Child::State::pass_output() {
 /// Asks the system how the child has ended, and notes that in `result`. To be called only once, after the
 /// child's end, because the system then forgets the child.
 RunResult Child::State::take_end() {
+  // The lock keeps kill() waiting, because the system may soon give the child's number to another process.
   const std::scoped_lock lock(mutex);
   siginfo_t info{};
   // When the system does not tell how the child has ended, the child counts as killed too.
@@ -213,7 +215,8 @@ RunResult Child::State::take_end() {
   }
   result = RunResult{RunResult::Outcome::exited, info.si_status};
 
-  // A number in the child's file for exit codes takes the place of the code that the system has passed on.
+  // The system passes on only exit codes up to 255. So a child can write a greater one to its file for exit
+  // codes. A number in that file takes the place of the code that the system has passed on.
   char text[32];
   const ssize_t size = pread(exit_file.get(), text, sizeof text, 0);
   std::int64_t code = 0;

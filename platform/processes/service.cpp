@@ -52,6 +52,7 @@ Service::Service(std::string_view name) : target_(setting("service." + std::stri
 int Service::query(ServiceState& state) const {
   if (target_.empty()) return error_service_does_not_exist;
   if (target_.starts_with(process_prefix)) {
+    // This service is a plain process, of which the service manager knows nothing.
     const bool runs = is_process_running(std::string_view(target_).substr(process_prefix.size()));
     state = runs ? ServiceState::running : ServiceState::stopped;
     return 0;

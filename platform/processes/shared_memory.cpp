@@ -36,7 +36,7 @@ int reported_error(int system) {
     case EINVAL:
     case ENAMETOOLONG:
       return error_area_bad_name;
-    default:
+    default:  // mostly, memory or descriptors have run out
       return error_area_no_memory;
   }
 }
@@ -99,6 +99,7 @@ int SharedMemory::map(int descriptor, std::size_t size) {
   if (address == MAP_FAILED) return reported_error(errno);
   bytes_ = {static_cast<std::byte*>(address), size};
   if (lock(bytes_)) return 0;
+  // The automation cycle might have to wait for memory that is not locked, so the area is not used.
   close();
   return error_area_not_locked;
 }

@@ -12,8 +12,9 @@ namespace plat {
 /// have done all that was due until now. Only one thread at a time may use a watch.
 class ThreadWatch {
  public:
-  /// Returns false while another thread runs, or waits for a processor or the disk. Threads of a lower
-  /// priority than the caller's do not count, because nothing relies on them being in time.
+  /// Returns false while another thread runs, or waits for a processor or the disk. A test's clock should
+  /// then not move on yet. Threads of a lower priority than the caller's do not count, because nothing relies
+  /// on them being in time.
   [[nodiscard]] bool others_sleep();
 
  private:

@@ -161,8 +161,9 @@ void Event::put_back() {
   if (reset_ == Reset::automatic) set();
 }
 
-/// Clears `cleared_bits`, which are `set_bit` or none, and makes the descriptor unreadable unless the event
-/// is still set or was set again meanwhile. Returns true when the event was set before.
+/// Clears `cleared_bits`, and makes the descriptor unreadable unless the event is still set or was set again
+/// meanwhile. `cleared_bits` are `set_bit`, or none when the event is not set any more and only its
+/// descriptor may still be readable. Returns true when the event was set before.
 bool Event::quiet(std::uint32_t cleared_bits) {
   // Until `one_thread` is subtracted again, ~Event() waits for this thread, and set() always writes to the
   // descriptor.

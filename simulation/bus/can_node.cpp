@@ -321,6 +321,7 @@ void CanNodes::turn() {
 void CanNodes::live() {
   plat::RealTimer timer(milliseconds(1));
   do {
+    // Another thread can call turn(), which also lets the nodes work.
     const std::scoped_lock lock(pass_mutex_);
     // The nodes work before they listen, because a node hears nothing until it has booted.
     run_stations();

@@ -140,7 +140,8 @@ void FunctionBlocks::select(const std::uint32_t* inputs, std::uint32_t* results)
 
 /// Computes the difference of two values. The two values and the difference are scaled: each is multiplied by
 /// one parameter and divided by the next. The first result is the difference, kept within two limits, the
-/// clamps. An alert tells whether the difference lies below, between or above two thresholds.
+/// clamps. An alert tells whether the difference lies below, between or above two thresholds. Inputs and
+/// results are integers, each in one half of a 64-bit word.
 void FunctionBlocks::subtract(const Block& block, const std::uint32_t* inputs, std::uint32_t* results) {
   enum Input : std::size_t { value1, value2, min_threshold, max_threshold, min_clamp, max_clamp };
   enum Parameter : std::size_t {
@@ -153,7 +154,7 @@ void FunctionBlocks::subtract(const Block& block, const std::uint32_t* inputs, s
     checks_min_threshold,
     checks_max_threshold
   };
-  enum Result : std::size_t { clamped = 0, alert = 2, alert_difference = 3 };
+  enum Result : std::size_t { clamped = 0, alert = 2, alert_difference = 3 };  // result 1 is not used
 
   const auto& parameter = block.objects.at(parameters);
   const double difference = scaled(as_integer(inputs[value1]), parameter, value1_scale) -

@@ -244,9 +244,10 @@ void Gateway::turn() {
     const std::scoped_lock lock(mutex_);
     connection = process_connection_;
   }
-  // The program must get all process data that have arrived before it works. But the thread that reads the
+  // The program should get all process data that have arrived before it works. But the thread that reads the
   // connection may have to wait for a processor. So this loop waits until nothing more is left to read, or
-  // until `limit`. wait_any() returns nothing when there is nothing to read.
+  // until `limit`. wait_any() returns nothing when there is nothing to read. The last record that was read
+  // may still miss this pass, and then counts in the next one.
   const auto limit = std::chrono::steady_clock::now() + longest_wait_for_reader;
   while (connection && connection->is_open() && !stalled_ && plat::wait_any({connection.get()}, 0) &&
          std::chrono::steady_clock::now() < limit) {

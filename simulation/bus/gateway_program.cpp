@@ -294,7 +294,8 @@ void GatewayProgram::forget_configuration() {
 bool GatewayProgram::use_lines(const Block& command) {
   constexpr std::array<int, 4> rates{125, 250, 500, 1000};  // kbit/s
   const std::scoped_lock lock(mutex_);
-  // The command tells for lines 0 and 1 whether each is in use, and then the bit rate of each.
+  // The command tells for lines 0 and 1 whether each is in use, and then the bit rate of each. The machine's
+  // program also sends a bit rate for a line that is not in use.
   line_in_use_ = {command[4] != 0, command[5] != 0};
   return std::ranges::count(rates, get<std::uint16_t>(command, 6)) == 1 &&
          std::ranges::count(rates, get<std::uint16_t>(command, 8)) == 1;
@@ -339,7 +340,8 @@ bool GatewayProgram::check_configuration() {
 
 void GatewayProgram::tell_status(Block& reply) {
   const std::scoped_lock lock(mutex_);
-  // The gateway is not ready until all nodes that it has been told of have booted.
+  // The gateway is not ready until all nodes that it has been told of have booted. A slow node may still boot
+  // now, because check_configuration() has waited only 400 ms for it.
   const bool waits = status_ == status_ready && std::ranges::any_of(watches_, [this](const Watch& watch) {
                        const Node* const device = find(watch.line, watch.node);
                        return device && is_booting(*device);
@@ -370,7 +372,8 @@ bool GatewayProgram::add_input(const Block& command) {
   if (index == 0) return false;
   const std::scoped_lock lock(mutex_);
   if (inputs_.size() < index) inputs_.resize(index);
-  // The object is named by its line, its node or function block, and its number.
+  // The object is named by its line, its node or function block, and its number. For a function block the
+  // command also tells whether to report its results or its inputs, and the least time between two reports.
   inputs_[index - 1] = {.enabled = command[5] != 0,
                         .object = {command[6], command[7], command[8]},
                         .results = command[9] != 0,

@@ -15,9 +15,9 @@ namespace sim {
 /// Gives this number to a value of the plant. Returns an empty text, or the reason why the value stays as it
 /// is. Some values follow from what the devices do, and cannot be set.
 [[nodiscard]] std::string change(const Plant::Value& value, std::string_view number);
-/// Lets the device fail with one of its own error codes. The code is decimal for a motor board or a legacy
-/// unit, and hexadecimal for any other device. Returns an empty text, or a complaint when `code` is no
-/// such number or has too many bits for this device.
+/// Lets the device fail with one of its own error codes. For a motor board or a legacy unit the code is
+/// decimal, as in the error tables of their drivers. For any other device it is hexadecimal. Returns an empty
+/// text, or a complaint when `code` is no such number or has too many bits for this device.
 [[nodiscard]] std::string fail(Node& device, std::string_view code);
 /// Lets the PLC answer each request with this Modbus exception, which is a hexadecimal number. With 0 the PLC
 /// works again. Returns an empty text, or a complaint when `code` is no such number.

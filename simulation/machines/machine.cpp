@@ -98,8 +98,9 @@ std::string Machine::power_on() {
   const std::scoped_lock lock(bus_mutex_);
   std::vector<std::shared_ptr<Node>> on_can;
   for (const auto& [line, node, role] : stations()) {
-    // The device boots once more, so that its bus gets the message of a device that has booted. The message
-    // of the first boot may be lost, because the device may have worked before it was on a bus.
+    // The device begins to boot once more, and ends this boot when it is on its bus. So the bus gets the
+    // message that the device has booted. The message of the first boot may be lost, because the device may
+    // have worked before it was on a bus.
     node->command(NodeCommand::reset_communication);
     if (line.gateway == can_bus.gateway) on_can.push_back(node);
   }

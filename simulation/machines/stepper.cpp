@@ -97,7 +97,8 @@ void Stepper::step() {
   const std::scoped_lock lock(step_mutex_);
   has_stepped_ = true;  // `creeper_` sees by this that the clock moves without it
   const std::chrono::microseconds shortest_step = shortest_step_;
-  // Every few steps the program's other threads can catch up, unless keep_pace() has set `shortest_step_`.
+  // Every few steps the program's other threads can catch up, unless keep_pace() has set `shortest_step_`. A
+  // test that calls keep_pace() keeps these threads busy, so a wait for them could last to its limit.
   if (cycles_ && shortest_step == 0us && ++steps_ % steps_between_rests == 0) let_threads_catch_up();
   const auto begin = std::chrono::steady_clock::now(), limit = begin + longest_step;
   // The cycles are counted before the clock moves, because the next cycle runs as soon as the clock has

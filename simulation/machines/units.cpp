@@ -30,7 +30,7 @@ Lxm32Drive& add_endless_drive(Wiring& wiring, const Slot& slot, Lxm32Drive::Mode
   // At first the drive's inputs 1 to 3 belong to its two limit switches and its home switch. The input of a
   // limit switch is on until the motor reaches the limit, so on a way without ends it would always be on.
   // With the function "free input" an input shows only what is wired to it. The loop below gives this
-  // function to all four inputs that can have a switch, although input 4 is free from the start.
+  // function to all four inputs that can have a switch.
   constexpr std::uint16_t input_functions = 0x3007;  // an object with a sub-index for each input
   constexpr std::uint16_t free_input = 1;
   auto& drive = add_drive<Lxm32Drive>(wiring, slot, model);

@@ -171,6 +171,8 @@ void add_front_winder(Wiring& wiring, const RollStand& winder) {
   const bool& threaded = wiring.plant.add_switch("front_winder.threaded", true);
   wiring.to_plant(front.threaded, threaded);
   wiring.to_plant(winder.roll.threaded, inverted(threaded));
+  // The front winder has the key for reverse on the first input. The big rolls have the key for forward
+  // first.
   wire_module_keys(wiring, add_roll_drive(wiring, {line_1, 16, "front winder"}, Model::i, front, winder_gear),
                    1, "front_winder_reverse", "front_winder_forward");
 }

@@ -32,7 +32,8 @@ void Wiring::work(double seconds) {
     std::visit([&]<class T>(T* target) { *target = static_cast<T>(wire.source.read()); }, wire.target);
   }
   plant.advance(seconds);
-  // A device is told only a value that has changed.
+  // A device is told only a value that has changed. So a test may set the same input on the device itself,
+  // and the input stays so until the plant's value changes.
   for (InputWire& wire : inputs_) {
     const double value = wire.source.read();
     if (std::exchange(wire.told, value) != value) wire.terminal(value);

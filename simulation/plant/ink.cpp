@@ -56,6 +56,7 @@ void Ink::advance(const Air& air, double seconds) {
   } else if (pressure_valve) {
     goal = -std::min(purge_pressure, air.pressure);
   } else if (vacuum_valve) {
+    // The regulator does not quite reach its set point, so that the program's controller has something to do.
     goal = std::min(regulator_gain * set_point, air.vacuum);
   }
   lag(meniscus, goal, meniscus_time_constant, seconds);

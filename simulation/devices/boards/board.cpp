@@ -142,6 +142,7 @@ std::int64_t Board::read_output(const Field& field) const {
 }
 
 void Board::work() {
+  // The board keeps its master's orders only until it has lost the master.
   const bool keeps_now = keeps_orders();
   const bool kept_before = std::exchange(kept_orders_, keeps_now);
   const bool has_just_lost_master = kept_before && !keeps_now;

@@ -284,7 +284,7 @@ void MotorBoard::obey(const Order& order) {
     begin(Motion::move, target, speed);
     // begin() does not look at the software limits. So a target beyond them ends the move here, before the
     // motor has turned. The board also shows this error when begin() has already refused the move with
-    // another one.
+    // another one. `half_count` only makes up for rounding errors.
     if (target > software_limit(/*forward=*/true) + half_count) stop_with(target_above_limit);
     if (target < software_limit(/*forward=*/false) - half_count) stop_with(target_below_limit);
   } else if (is_new(start_jog)) {
@@ -374,7 +374,8 @@ MotorBoard::Barrier MotorBoard::barrier(bool forward) const {
   // A limit input that is on stops the motor at once.
   if ((wires_ & (forward ? high_limit_input : low_limit_input)) != 0) return {place_, switch_error};
   // A move was checked against the software limits when it began, but a jog has no target that could be
-  // checked. So a jog stops one count past the software limit, unless the limit switch comes first.
+  // checked. The motor may reach the software limit itself. So a jog stops one count past this limit, unless
+  // the limit switch comes first.
   if (motion_ == Motion::jog) {
     const double beyond = software_limit(forward) + (forward ? 1 : -1);
     if (forward && beyond < way_.to) return {beyond, jog_above_limit};
@@ -432,8 +433,8 @@ void MotorBoard::tell_inputs() {
   if (kind_ == Kind::iob183) {
     if (place_ >= way_.to) inputs |= high_limit_input;
     if (place_ <= way_.from) inputs |= low_limit_input;
-    // Firmware before version 104 is old. The machine's program also takes version 9999 for old, and looks
-    // for "Ready" at `old_ready_input` then.
+    // Firmware before version 104 is old. The special version 9999, which the machine's program never
+    // updates, has "Ready" in the same place as old firmware.
     const int firmware = version();
     has_old_firmware = firmware < 104 || firmware == 9999;
   }

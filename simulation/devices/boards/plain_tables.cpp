@@ -26,7 +26,7 @@ constexpr bool is_signed = true;
       // that is left out is 1. "Contacts" has the bits of all buttons as one number. Each of these bits also
       // gets a name of its own below.
       .inputs = {{"Contacts", {1, 0, 24}}},
-      .outputs = {{"Led:{}", {1, 0, 2}, 12}},
+      .outputs = {{"Led:{}", {1, 0, 2}, 12}},  // an LED has four states: 0 is off, and 3 is on
   };
   // The two contacts of a button are neighbouring bits.
   for (int button = 1; button <= 12; ++button) {
@@ -161,6 +161,8 @@ PlainNode::Table gfx4() {
           {
               // A row has an index, the first and the last sub-index, and the size of each object in bytes.
               // The first two rows hold the name of the device's dictionary, two characters in each object.
+              // The objects of the third row also lie in a range of `dictionary`. The other objects there
+              // take values of any length, but these take only values of 2 bytes.
               {0x2371, 1, 4, 2},
               {0x2372, 1, 4, 2},
               {0x751a, 1, 4, 2},  // second alarm levels

@@ -41,7 +41,7 @@ class Plc {
   Plc(const Plc&) = delete;
   Plc& operator=(const Plc&) = delete;
 
-  /// Has the PLC listen for connections. A PLC that is already on goes off first. Returns false when its
+  /// Makes the PLC listen for connections. A PLC that is already on goes off first. Returns false when its
   /// address or port cannot be had.
   [[nodiscard]] bool power_on();
   /// Ends the connection, and refuses others from now on. Also ends stall(). The registers keep their values.

@@ -441,8 +441,8 @@ void Drive::start_positioning() {
   if (has_reached_target()) leaves_target_at_ms_ = plat::ticks_ms() + pace_.look;
   (waits ? next_target_ : target_) = zero_ + wanted_units / scale().units_per_revolution;
   // `acknowledged_` shows in bit 12 of the status, and tells the master that the drive has taken the
-  // set-point. `just_started_` keeps a standing motor where it is in the next work(), because the time that
-  // this call counts began before this order.
+  // set-point. `just_started_` keeps a standing motor where it is in the next work(), because the time
+  // for which that work() moves the motor began before this order.
   acknowledged_ = just_started_ = true;
   acknowledged_at_ms_ = plat::ticks_ms() + pace_.take;
   // However short its way is, a positioning shows as running for this time.

@@ -91,7 +91,7 @@ class Drive : public Node {
   /// Stops the drive with a fault, which stays until the master resets it. The drive also sends an emergency
   /// message, unless the code is 0.
   void fail(std::uint16_t error_code);
-  /// Has the drive stop the motor quickly because of an error that is no fault. Drives of some brands have
+  /// Makes the drive stop the motor quickly because of an error that is no fault. Drives of some brands have
   /// such an error when the motor reaches a limit switch. An enabled drive keeps its power, but moves nothing
   /// until the master resets the error.
   void stop_itself(std::uint16_t error_code);

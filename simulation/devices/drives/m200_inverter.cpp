@@ -37,7 +37,7 @@ M200Inverter::M200Inverter(int id)
     : Inverter(id, sequencer, 42, reset_fault),
       dictionary_name_(*this, {{set_up, 79}, {set_up, 80}, {set_up, 81}, {set_up, 82}}) {
   set_version("V01.04.02.06 CAN");
-  set_rating(5000, 28150);
+  set_rating(5000, 28150);  // 50 Hz and 2815 revolutions per minute
   // A dictionary may write the objects of these menus. Most of them have no effect here.
   accept_parameters(references, digital_wires, /*size=*/2);
   accept_parameters(status, set_up, /*size=*/2);

@@ -111,8 +111,8 @@ Abort MktDrive::save(std::uint32_t signature) {
   if (get<std::uint8_t>(memory_lock) != open_memory) return Abort::wrong_state;
   // The memory is closed again after each save.
   set(memory_lock, 0, std::uint8_t{0});
-  // The simulated drive never loses its other parameters, so only the dictionary's name and the master's mark
-  // have to be saved.
+  // The simulated drive never loses its other parameters. So only the dictionary's name has to be saved, and
+  // `mark`, a number that the master notes in the drive.
   dictionary_name_.save();
   saved_mark_ = get<std::uint16_t>(mark);
   return Abort::none;

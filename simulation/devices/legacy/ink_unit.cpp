@@ -100,6 +100,8 @@ LegacyUnit::Image InkUnit::live(int steps, std::uint64_t /*risen*/) {
     image[1] = image[1] << 8 | static_cast<std::uint8_t>(ink.pressure);
     ++k;
   }
+  // The unit's own encoder measures where the carriage is. The master gets the distance from the place of the
+  // last reset.
   if (is_commanded(static_cast<int>(Output::reset_encoder))) encoder_zero_ = encoder_;
   image[2] = temperature_ | std::uint64_t{humidity_} << 8 | std::uint64_t{encoder_ - encoder_zero_} << 32;
   // Process data 4 keep the last error after its reset, but the object "status" then shows 0.

@@ -71,7 +71,8 @@ void LegacyAxis::step() {
   if (motion_ == Motion::homing) {
     is_over = step_homing();
   } else if (target_) {
-    // Moves come here, and also jogs with an end.
+    // Moves come here, and also jogs with an end. When such a jog is released, release() removes the end, and
+    // the axis slows down as after any other jog.
     motor.run_to(*target_, std::abs(speed_), ramps);
     const bool is_near = motion_ == Motion::moving && std::abs(*target_ - motor.position) < anticipation_;
     is_over = is_near || motor.stands_at(*target_);

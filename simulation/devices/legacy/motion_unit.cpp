@@ -278,7 +278,8 @@ void MotionUnit::start_move(Axis axis, bool relative) {
   const Handshake& bits = handshake_of(axis);
   // X and Z have to be homed before a move. The belt, Y, has no homing, and so no error for that.
   if (bits.not_homed != none && !at(axis).is_referenced()) return stop_with(bits.not_homed);
-  // The target of Z comes in parameter block 1, and not in the process data.
+  // The target of Z comes in parameter block 1, and not in the process data. The block has no anticipation
+  // for Z, so a move of Z shows as over only when Z has arrived.
   if (axis == Axis::z) {
     return at(axis).move(field(*blocks_[0], z_target, 4), relative, z_speed, /*anticipation=*/0);
   }
@@ -290,6 +291,8 @@ void MotionUnit::start_move(Axis axis, bool relative) {
   if (speed == 0) return stop_with(bits.first_error + invalid_parameter);
   // Process data 2 have the target of X in the lower half, and that of Y in the upper half.
   const auto target = static_cast<std::int32_t>(commands(2) >> (is_x ? 0 : 32));
+  // With an anticipation the move already shows as over shortly before the target, so the master can go on
+  // earlier.
   at(axis).move(target, relative, speed, field(*blocks_[0], is_x ? x_anticipation : y_anticipation, 4));
 }
 
@@ -307,7 +310,8 @@ void MotionUnit::start_jog(Axis axis, bool forward) {
 void MotionUnit::obey_roll(std::uint64_t risen) {
   LegacyAxis& roll = at(Axis::s);
   if (has_bit(risen, s_home) && may_start()) roll.home(s_speed, s_speed);
-  // A homing is not disturbed by the commands for moving the roll.
+  // A homing is not disturbed by the commands for moving the roll. An emergency that begins meanwhile ends
+  // the homing at once, in set_input().
   if (roll.motion() == Motion::homing) return;
 
   const bool swings = is_commanded(static_cast<int>(Output::pressure_roll_pendulum));
@@ -360,6 +364,7 @@ LegacyUnit::Image MotionUnit::live(int steps, std::uint64_t risen) {
   obey_wiper(risen);
 
   if (!latches_encoders_ || has_bit(risen, encoder_request)) read_encoders();
+  // The master calibrates the carriage's speeds by the highest speed of the last motion of X.
   put_status(x_speed_offset, 4, static_cast<std::uint32_t>(std::lround(at(Axis::x).top_speed())));
   return image();
 }
