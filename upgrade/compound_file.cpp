@@ -120,6 +120,7 @@ std::string_view CompoundFile::entry(std::u16string_view name) const {
 
 CompoundFile::Sectors CompoundFile::chain(std::uint32_t first) const {
   Sectors sectors;
+  // Both `end_of_chain` and `none` say that no further sector follows.
   for (std::uint32_t sector = first; sector != end_of_chain && sector != none;) {
     // When the chain has more sectors than the file, it leads in a circle.
     require(sectors.size() < file_size_ / sector_size_, "a chain without end");

@@ -69,7 +69,8 @@ DriverUpdateResult update_network_driver(const std::string& device, const std::s
   }
   // The tool gets only the driver. The adapter's name was needed only for the search above.
   //
-  // Only the code 0 counts as a success here. Unlike with a setup, even "restart required" is a failure.
+  // Only the code 0 counts as a success. For any other code, such as 3010 for "restart required", the message
+  // says how the tool has ended.
   const std::uint32_t code = run_program({"pnputil", "/add-driver", path_argument(driver), "/install"});
   if (code != system_code::success) return failure("Driver for device '" + device + "'" + failure_text(code));
   return {.updated = true};

@@ -151,9 +151,9 @@ std::optional<std::string> replace(std::vector<Replacement>& all) {
   if (!all.empty() && all.back().has_copy()) {
     for (Replacement& one : all) {
       if (one.has_copy()) continue;  // the interrupted upgrade has not replaced this file
-      // A file that already has the new content stays as it is. A file to which the earlier upgrade gave some
-      // other content is replaced, but its ".old" file is kept: that is the version from before both
-      // upgrades. Any other file is replaced as usual.
+      // A file that already has the new content stays as it is, so the two loops below pass it over. A file
+      // to which the earlier upgrade gave some other content is replaced, but its ".old" file is kept: that
+      // is the version from before both upgrades. Any other file is replaced as usual.
       if (one.is_replaced()) {
         one.take_over();
       } else if (one.was_replaced_after_copying(all.back())) {

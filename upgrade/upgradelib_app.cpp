@@ -41,6 +41,7 @@ void UpgradelibApp::init(const tw_upgradelib_config& config) {
   try {
     upgrader_->init(config);
   } catch (...) {
+    // This destroys the upgrader that could not be initialised, so check() and upgrade() will throw.
     cleanup();
     throw;
   }

@@ -35,7 +35,8 @@ namespace tw::upgradelib::utils {
 
 /// Returns the folder "src\upgradelib_test", in which a test program finds its own sources. It lies beside
 /// the first folder "bin" on the way from the root to the running program. Returns an empty text when there
-/// is no folder "bin" on that way. Nothing in this project calls this function.
+/// is no folder "bin" on that way. This function is meant for test programs with such folders. The upgraders
+/// don't call it.
 [[nodiscard]] std::string get_test_folder();
 /// These functions return the last two parts of the path from get_test_folder(), "src" and "upgradelib_test".
 [[nodiscard]] io::Path test_source_folder_name();

@@ -38,9 +38,9 @@ inline constexpr Version no_version = {};
 [[nodiscard]] bool get_file_version(const std::wstring& path, std::wstring& version);
 /// Returns the file version "a.b.c.d" of a program for Windows, or an empty text when the file has none.
 [[nodiscard]] std::string file_version_or_empty(const std::string& path);
-/// Returns the file version "a.b.c.d" of a setup program, which is an .exe file in spite of this function's
-/// name. Throws std::runtime_error when the file is missing or damaged, or has no version resource. The text
-/// is empty when the resource holds no file version.
+/// Returns the file version "a.b.c.d" of a setup program, which is an .exe file. On Windows the function
+/// MsiGetFileVersion reads the same version, hence the name. Throws std::runtime_error when the file is
+/// missing or damaged, or has no version resource. The text is empty when the resource holds no file version.
 [[nodiscard]] std::wstring get_msi_file_version(const std::wstring& path);
 /// Returns the text "ProductVersion" in U.S. English from the version resource of a program. Throws
 /// std::runtime_error when there is none.

@@ -30,7 +30,8 @@ constexpr Plant::Range off_or_on{0, 1};
 }  // namespace
 
 /// Gives names to the values that every model has. A user of the simulator can type "show", which lists
-/// the values in this order.
+/// the values in this order. He can change those that have a range here, such as `off_or_on`. The others
+/// follow from what the devices and the plant do.
 Plant::Plant() {
   values_.push_back({"emergency", &emergency, "", off_or_on});
   values_.push_back({"cover", &cover, "", off_or_on});

@@ -42,9 +42,10 @@ void Loop::advance(double travel, double speed) {
   }
   passed = forwards * paid;  // how many mm of web the rolls have moved forwards
 
-  // A loop has its own rolls at one end. At its other end is the belt, or the roller of the loop `fed_by`.
-  // `taken` is how many mm of web have left the loop at this other end. Before the belt, web that moves
-  // forwards leaves the loop there. Behind the belt it comes in there, so `taken` is negative.
+  // A loop has its own rolls at one end. At its other end is the belt, or the roller of the loop `fed_by`,
+  // which is the next loop towards the belt. `taken` is how many mm of web have left the loop at this other
+  // end. Before the belt, web that moves forwards leaves the loop there. Behind the belt it comes in there,
+  // so `taken` is negative.
   const double taken = forwards * (fed_by ? fed_by->passed : travel);
   // The dancer hangs in a bend of the web, so it moves by half of what the loop gains or loses. For example,
   // the belt moves 10 mm of web forwards, and a winder behind it takes these 10 mm up. Then `paid` and

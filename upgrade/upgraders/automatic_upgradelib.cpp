@@ -11,13 +11,14 @@ namespace {
 struct Product {
   tw_upgradelib_kind kind;
   ProductUpgrader& upgrader;
-  /// True once the product's section in the file was found. A second section of the same name is ignored.
+  /// True once the product's section in the file was found.
   bool is_examined = false;
   bool is_due = false;
 };
 
-/// Calls `work`. Returns false when it throws an UpgradeLibException, which is then logged as information.
-/// Other exceptions reach the caller.
+/// Calls `work`. Returns false when it throws an UpgradeLibException, which is then logged as information: it
+/// need not be a failure, as check() also throws one when no upgrade is due. Other exceptions reach the
+/// caller.
 bool attempt(tw_upgradelib_log_callback log, const auto& work) {
   try {
     work();
@@ -39,7 +40,7 @@ void AutomaticUpgradeLib::init(const tw_upgradelib_config& config) {
 }
 
 void AutomaticUpgradeLib::upgrade() {
-  // The products are upgraded in this order. But they are checked in the order of their sections in the file.
+  // The products are upgraded in this order, whatever the order of their sections in the file.
   Product products[] = {
       {tw_upgradelib_kind::PLC, plc_},
       {tw_upgradelib_kind::SHELL, shell_},
@@ -49,6 +50,7 @@ void AutomaticUpgradeLib::upgrade() {
   const io::JsonManager document(configuration_path_);
   for (const auto& [section, settings] : document.root()) {
     for (Product& product : products) {
+      // When the file has two sections of the same name, the second one is ignored.
       if (product.upgrader.section() != section || product.is_examined) continue;
       product.is_examined = true;
       product.is_due = attempt(log_, [&] {

@@ -19,7 +19,8 @@ std::vector<DefaultSetting> HmiUpgradeLib::defaults() const {
 }
 
 void HmiUpgradeLib::read_settings(const Configuration& configuration) {
-  // Neither "install_path" nor "install_executable" is required. All other settings are.
+  // "install_path" and "install_executable" may be missing. When they lead to no program, the program counts
+  // as not installed, and its setup is always due.
   std::string folder = configuration.text("install_path");
   // "\AppData\" is a folder in the user's home folder, so the path of the home folder is put before it.
   if (plat::lower(folder).starts_with(R"(\appdata\)")) {
@@ -39,6 +40,7 @@ void HmiUpgradeLib::require_new_version() {
   if (!utils::is_file(settings_.setup)) throw_missing_file(settings_.setup);
   if (!utils::is_file(settings_.executable_path)) return;  // a first installation is always due
   const std::string installed = installed_version();
+  // The setup is an .exe file, and get_msi_file_version() reads the version of such a file.
   const std::string offered = utils::to_narrow(utils::get_msi_file_version(utils::to_wide(settings_.setup)));
   if (offered.empty()) throw_error(name() + ", no version found in " + settings_.setup);
   // When the setup is not newer, this throws.
@@ -47,7 +49,7 @@ void HmiUpgradeLib::require_new_version() {
 
 void HmiUpgradeLib::install() {
   const std::uint32_t code = run_installer(utils::setup_command(settings_.setup));
-  if (!utils::has_installed(code)) return;
+  if (!utils::has_installed(code)) return;  // run_installer() has logged the failure
   // The message ends with the note about the restart, or with a full stop.
   log_success(installed_version(), code == system_code::restart_required ? restart_note : ".");
 }

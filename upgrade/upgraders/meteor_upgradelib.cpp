@@ -47,7 +47,7 @@ void MeteorUpgradeLib::install() {
   // folder.
   const std::uint32_t code = run_installer(
       {"Msiexec", "/i", utils::path_argument(settings_.package), "/qb!", "/l*v", "meteor_install.log"});
-  if (!utils::has_installed(code)) return;
+  if (!utils::has_installed(code)) return;  // run_installer() has logged the failure
   log_success(utils::get_msi_property(settings_.package, settings_.version_name_tag),
               code == system_code::restart_required ? restart_note : "");
 }

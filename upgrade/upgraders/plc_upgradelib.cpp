@@ -103,7 +103,7 @@ std::vector<DefaultSetting> PlcUpgradeLib::defaults() const {
   std::vector<std::string> files = {R"(PlcLogic\tw\tw.app)", R"(PlcLogic\tw\tw.crc)",
                                     "CODESYSControl_User.cfg"};
   for (const char* file : visualisation_files) files.push_back(std::string(R"(PlcLogic\visu\)") + file);
-  // read_settings() requires the service name and the process name, but nothing uses them.
+  // read_settings() refuses a file without a service name or a process name, so a new file gets both.
   return {
       {"install_path", R"(C:\ProgramData\CODESYS\CODESYSControlRTEV3)"},
       {"update_path", R"(C:\Updates\Plc)"},
@@ -116,7 +116,7 @@ std::vector<DefaultSetting> PlcUpgradeLib::defaults() const {
 
 void PlcUpgradeLib::read_settings(const Configuration& configuration) {
   FileUpgrader::read_settings(configuration);
-  // Both settings are required, although the upgrade stops neither this service nor this process.
+  // These two settings only have to be there. The upgrade stops neither the service nor the process.
   std::ignore = configuration.required("service_name", "service name");
   std::ignore = configuration.required("process_name", "process name");
 }

@@ -11,6 +11,7 @@ void ProductUpgrader::init(const tw_upgradelib_config& config) {
     // A missing configuration file is created with the defaults.
     read_settings(Configuration(name_, section_, defaults()));
   } catch (...) {
+    // This forgets the log callback, and the settings that were read before the failure.
     cleanup();
     throw;
   }

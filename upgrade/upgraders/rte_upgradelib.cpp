@@ -44,7 +44,7 @@ std::string normalize_version(const std::string& text) {
 
 std::vector<DefaultSetting> RteUpgradeLib::defaults() const {
   return {
-      {"component_name", "4"},  // written into a new configuration file, but never read by this program
+      {"component_name", "4"},  // the upgrade does not depend on this setting
       {"install_path", R"(C:\Program Files\CODESYS\CODESYS Control RTE3)"},
       {"executable_version_check", "CODESYSControlRTESysTray.exe"},
       {"update_path", R"(C:\Updates\Rte)"},
@@ -59,8 +59,8 @@ void RteUpgradeLib::read_settings(const Configuration& configuration) {
   settings_.executable_path = utils::path_in(
       install_path, configuration.required("executable_version_check", "executable name for version check"));
   settings_.update_path = configuration.update_path();
-  // A file without this setting is refused, although the setting is not used: the versions are read from the
-  // programs' version resources.
+  // This setting only has to be there. The versions are read from the programs' version resources, for which
+  // no tag is needed.
   std::ignore = configuration.version_name_tag();
 
   // Without these two settings the runtime is upgraded all the same, but not the driver.
@@ -88,8 +88,8 @@ void RteUpgradeLib::install() {
   // This throws when the file is missing, so it comes before anything is uninstalled.
   const std::string responses = response_file_argument("rte_installer.iss", "Installer");
   if (utils::is_file(settings_.executable_path)) uninstall();
-  // Unlike in uninstall(), "/s" is not passed here. So the setup may still ask the user something, although
-  // it gets a response file.
+  // The setup runs without "/s", so it may still ask the user something. This call waits for its end, however
+  // long that takes.
   const std::uint32_t code = run_installer(utils::setup_command(setup, {responses}));
   if (utils::has_installed(code)) update_driver_and_report(code == system_code::restart_required);
 }
@@ -127,7 +127,7 @@ void RteUpgradeLib::check_update_folder() const {
   require_update_folder(name() + ", ", " created. Add at least one setup to continue.");
   const std::vector<std::string> names = entries();
   if (names.empty()) {
-    // This text is kept to the letter, with an apostrophe behind the path but none before it.
+    // In this text an apostrophe stands only behind the path. A test expects exactly this text.
     throw_error(name() + ", " + settings_.update_path +
                 "' directory is empty. Add at least one setup to continue.");
   }
@@ -135,8 +135,8 @@ void RteUpgradeLib::check_update_folder() const {
 }
 
 utils::Version RteUpgradeLib::find_highest_version() const {
-  // Somebody may have removed the folder since check_update_folder() has found it. This message is kept
-  // to the letter, with its misspelt last word, so `copy_setups_note` is not used here.
+  // Somebody may have removed the folder since check_update_folder() has found it. The last word of this
+  // message is misspelt, so the message is not the same as `copy_setups_note`.
   require_update_folder("", " created. Copy new and installed setups to procede with upgade.");
   return newest_setup().version;
 }

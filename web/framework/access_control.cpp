@@ -142,6 +142,7 @@ TWFhttpResult TWF_HTTP_HTML_AccessControl::CreateAccount(const TWFhttpRequest& r
   const int level = request.GetInt("level", levelUser);
   if (level < levelUser || level > levelAdministrator) return Unprocessable("The level must be from 1 to 3.");
   if (request.accessLevel < level) return TWFhttpResult::unauthorised;
+  // A client may put the name in double quotes, which don't belong to it.
   const std::string name = request.GetString("user", {}, /*stripQuotes=*/true);
   if (name.empty() || name.size() >= sizeof(TWFaccount::name) || name.find('\0') != name.npos)
     return Unprocessable("The name must have 1 to 31 bytes.");

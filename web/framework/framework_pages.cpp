@@ -17,7 +17,7 @@ TWFhttpResult TWF_HTTP_HTML_Root::Handle(const TWFhttpRequest& /*request*/) {
 TWFhttpResult TWF_HTTP_HTML_MachineInfo::Handle(const TWFhttpRequest& /*request*/) {
   Body("root", "fluid");
   Navbar("Machine info");
-  // The bar has no buttons on this page, so its group of buttons is empty.
+  // Other pages put buttons into this group of the bar. This page has none.
   Write("<div class=\"form-group\">\r\n</div>\r\n");
   EndNavbar();
   Write("<div class=\"row\">\r\n<div class=\"col-xs-6\">\r\n");

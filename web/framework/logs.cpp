@@ -239,7 +239,9 @@ void TWF_HTTP_HTML_Log_Activity::WriteHistory() {
 }
 
 void TWF_HTTP_HTML_Log_Activity::WriteStoredLog(std::string_view file, int markedRow) {
-  constexpr std::size_t longestLine = 199;  // in bytes; the rest of a line is not shown
+  // The length in bytes at which a line is cut. The lines that the program writes are shorter, so this only
+  // concerns damaged files.
+  constexpr std::size_t longestLine = 199;
   if (!IsLogFileName(file)) return;
   int row = 0;
   const TWFtextFile log(fmt::format("Logs/{}", file));

@@ -121,7 +121,8 @@ TWFhttpResult TWF_HTTP_JSON_PHASEmonitorData::Handle(const TWFhttpRequest& reque
 }
 
 void TWF_HTTP_JSON_PHASEmonitorData::SetLog(const std::string& json) {
-  // Names and values of the object are cut to this number of bytes.
+  // Names and values of the object are cut to this number of bytes. Those that this function knows are far
+  // shorter.
   constexpr std::size_t longestText = 99;
   // The parser gives a flat list of tokens: first the object as a whole, then each name, followed by its
   // value.
@@ -140,8 +141,8 @@ void TWF_HTTP_JSON_PHASEmonitorData::SetLog(const std::string& json) {
   for (int i = 1; i < count; ++i) {
     const std::string_view key = textOf(i);
     if (key != "log_id" && key != "log_enable") {
-      // The value behind an unknown name is not skipped. So the loop takes the value for the next name, and
-      // the reply tells of both.
+      // The reply reports an unknown name and its value as two unexpected keys. So the value is not skipped
+      // here.
       WriteEscaped(fmt::format("Unexpected key: {}\n", key));
     } else if (++i < count) {
       (key == "log_id" ? id : enable) = textOf(i);

@@ -125,6 +125,8 @@ TWFhttpResult TWF_HTTP_JSON_EventStream::Handle(const TWFhttpRequest& request) {
   for (const TWFparm* parameter : TWFparm::All()) {
     // A parameter without a name belongs to a page of the panel. Browsers leave it out.
     if (parameter->name().empty()) continue;
+    // Only changes are published. The page "/parameters" reads all other values from "/json/parms" once its
+    // stream is open.
     std::string now = parameter->ToJson();
     std::string& told = told_[parameter];
     if (told == now) continue;

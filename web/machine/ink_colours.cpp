@@ -6,7 +6,7 @@
 
 std::string WebInkColour(int code) {
   // The panel's colours have the form "#AARRGGBB", where AA is the opacity. On the web the opacity comes
-  // last, and the transparent ink gets 50 %.
+  // last. There the transparent ink always has an opacity of 50 %, whatever AA is.
   const std::string_view panel = inkColourTable[KnownInkColour(code)].panelColour;
   if (panel.empty()) return {};
   const bool isOpaque = panel.starts_with("#FF");

@@ -53,7 +53,8 @@ std::string LoadedType(const InkUsageEntry& ink, int channel) {
   const std::string number = InkChannelPartNumber[channel].get();
   std::string label = InkChannelWaveform[channel].get();
   if (!number.empty()) label += fmt::format(" (PN: {})", number);
-  // This parameter holds the same part number as InkChannelPartNumber.
+  // This parameter sets InkChannelPartNumber. The page's script needs the parameter's name, because it sends
+  // the new part number under that name.
   const TWFparm& parameter = PartNumber(channel);
   return fmt::format("<a href='#' onclick=\"GetPN('{}','{}','{}'); return false;\">{}</a>",
                      HTTP_EscapeScript(ink.name), parameter.name(),

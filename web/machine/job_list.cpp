@@ -142,8 +142,8 @@ void WriteNavbar(TWFhttpresource& page, const Choice& choice, std::int64_t pages
                     "onclick=\"location.href='{}'\"{}>{}</button>\r\n",
                     name, link, isEnabled ? "" : " disabled", caption));
   };
-  // The links to other pages of the list keep the time range, but not the text for the names. So such a page
-  // shows jobs of all names again.
+  // The links to other pages of the list keep the time range, but not the text for the names. So after a
+  // click the field for the name is empty, and the list has jobs of all names.
   const auto linkTo = [&](std::int64_t number) {
     return fmt::format("pjlist?current_page={}&time_range={}", number, choice.range);
   };

@@ -118,8 +118,8 @@ void TWFjobResource::WriteJobInfo(const PrintJobRecord& job, std::int64_t endTim
   EndNode();
 }
 
-/// Writes what the job has used of each ink. Leaves out the channels that are not in use today, even if the
-/// job has printed with them.
+/// Writes what the job has used of each ink whose channel is in use today. The reply to "/json/job?id=NUMBER"
+/// has the inks of all channels.
 void TWFjobResource::WriteInkUsage(const PrintJobRecord& job) {
   BeginArray("TWinkusage");
   for (int channel = 0; channel < inkChannelLimit; ++channel) {
@@ -193,6 +193,8 @@ TWFhttpResult TWF_HTTP_XJ_JobList::Handle(const TWFhttpRequest& request) {
     const PrintJobRecord& job = jobs[number];
     BeginObject("Job");
     WriteInt("Id", number);
+    // In JSON the times of this list are texts, while those of WriteJobInfo are numbers. Both forms are part
+    // of the interface for other programs.
     WriteText("StartTime", std::to_string(job.startTime));
     WriteIfAny(*this, "Name", HTTP_UrlEncode(job.name));
     WriteDouble("Length", PrintedMetres(job));

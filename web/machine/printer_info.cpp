@@ -48,7 +48,7 @@ TWFhttpResult TWF_HTTP_HTML_Printer_Info::Handle(const TWFhttpRequest& request) 
   SetScript(pageScript);
   Body("root", "fluid");
   Navbar("Printer info");
-  // The bar has no buttons on this page, so its group of buttons is empty.
+  // This page has no buttons in its bar. They would stand in this group.
   Write("<div class=\"form-group\">\r\n</div>\r\n");
   EndNavbar();
   Write("<div class=\"row\">\r\n<div class=\"col-xs-6\">\r\n");

@@ -41,7 +41,8 @@ std::string FileOfValues(const TWFhttpRequest& request) {
     const double tenths = request.GetDouble("V" + std::to_string(i), 0) * 10;
     const auto whole =
         plat::to_integer<std::int64_t>(std::trunc(tenths + std::copysign(lostInBinary, tenths)));
-    // A byte has no room for values above 25.5. These begin anew at 0, so 25.6 is stored as 0.
+    // The fields of the page only take values from 0 to 25.5. Other values, which another client may send,
+    // don't fit into a byte and wrap around: 25.6 is stored as 0, and -0.1 as 25.5.
     waveform[i] = static_cast<std::uint8_t>(whole.value_or(0));
   }
   // The same function scrambles and descrambles.
