@@ -97,8 +97,9 @@ int ExitCode(int panelResult) {
 
 /// Returns how CTRL_Startup has to stop the machine when the panel has ended with this RunResult. A stop
 /// first switches off what the operator may have left on, such as the vacuum and the dryer. This step is left
-/// out after `restartWanted`, which comes from the button of errors such as a lost field bus. Without the bus
-/// nothing can be switched off any more. After `installWanted` the power of the heads is switched off too.
+/// out after `restartWanted`, which comes from the button of errors such as a lost field bus. The units on a
+/// lost bus cannot be switched off any more. After `installWanted` the power of the heads is switched off
+/// too.
 StartupKind StopKind(int panelResult) {
   switch (panelResult) {
     case TWFpanel::restartWanted:

@@ -48,9 +48,9 @@ bool UpdateDryerProgram() {
   TWFupdatePackage package;
   if (newest.version <= installed || !package.Open(newest.path)) return false;
   // The package expects some files to be installed already. When one of them is missing, it is not enough to
-  // extract the package: its own installer has to run. So the package is handed over. But if an earlier
-  // run has handed it over and nobody has installed it, this start takes the package back and goes on with
-  // the old version. Otherwise the program would end at each start.
+  // extract the package: its own installer has to run. So the package is handed over to whoever has started
+  // this program. But if an earlier run has handed it over and nobody has installed it, this start takes the
+  // package back and goes on with the old version. Otherwise the program would end at each start.
   if (package.HasMissingFiles()) return !TakeBackPackage(newest.path) && HandOverPackage(newest.path);
   // With `commit` the new files also last on a write-protected disk.
   if (!package.ExtractFiles(/*commit=*/true)) TWFlogger::Printf(0, "Dryer program: the update is incomplete");

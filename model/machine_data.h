@@ -8,7 +8,7 @@
 /// machine. Any thread but the automation cycle.
 void LoadMachineData();
 
-/// Returns true when a data file with this name and content is damaged, or belongs to another program. A list
-/// of printed jobs that holds no job counts as damaged too, so that a restore does not empty the present
-/// list. Any thread.
+/// Returns true when a data file with this name and content is damaged, or belongs to another program. An
+/// empty list of printed jobs counts as damaged too, so that a restore does not empty the present list. Any
+/// thread.
 [[nodiscard]] bool IsDamagedDataFile(std::string_view name, std::string_view content);

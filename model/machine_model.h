@@ -34,8 +34,9 @@ struct ModelRow {
   const char* option;  ///< chooses the model when it stands in the command line
   const char* name;
   MachineModel model;
-  const char* startPicture;  ///< the start-up page's background, "+" and the picture of the machine upon it
-  const char* code;          ///< the model's code, which the program itself does not use
+  /// The names of two pictures, with "+" between them: the start-up page's background, and the machine on it.
+  const char* startPicture;
+  const char* code;  ///< the model's code, which the program itself does not use
 };
 
 /// The models with their options. When several options fit the command line, the last row counts: "-vx4x"

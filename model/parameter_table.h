@@ -150,8 +150,8 @@ inline constexpr NumberRow numberRows[] = {
 
     // The carriage, which is the X axis. When MinPulsesLimit and MaxPulsesLimit are equal, it has no limits.
     // "Approach" and "MinimumThreshold" are settings of the legacy motion unit, which the program only hands
-    // on. No motion uses the parameter "Anticipation". Only legacy machines use the ramps of carriage and
-    // belt. A higher value stands for a gentler ramp.
+    // on. No motion uses the parameter "Anticipation". Only legacy machines use the parameters for the ramps
+    // of carriage and belt. A higher value stands for a gentler ramp.
     {924, "Motion.Carriage.EncoderResolution", f64, 254, 3600, 127000000},  // counts/inch
     {925, "Motion.Carriage.MaxSpeedRange", i32, 100, 511, 6000},  // rpm; levels with the legacy motion unit
     {931, "Motion.Carriage.JogSpeed", u8, 1, 20, 100},            // %
@@ -182,7 +182,7 @@ inline constexpr NumberRow numberRows[] = {
 
     // The height of the heads, which is the Z axis. Its encoder's count grows as the heads rise. When
     // MinPulsesLimit and MaxPulsesLimit are equal, the heads have no limits. At the position "Offset" the
-    // heads are 0 mm above the belt. "OffsetMM" is only added to the head gap that is shown.
+    // heads are 0 mm above the belt. The operator sees and types the head gap with "OffsetMM" added.
     {183, "Motion.CarriageHeight.OffsetMM", f64, 0, 0, 5},                                   // mm
     {926, "Motion.CarriageHeight.EncoderResolution", f64, 254, 1310000, 127000000},          // counts/inch
     {927, "Motion.CarriageHeight.Offset", i32, -4000000, 0, 4000000, "", measured},          // pulses
@@ -222,8 +222,8 @@ inline constexpr NumberRow numberRows[] = {
     {0, "Motion.Belt.MaxJogSpeedPercent", u8, 1, 50, 100},  // %
 
     // The pressure roll and the widener, which is called "EL" here. On the VXK family "Kspeed" turns the
-    // speed of the belt's motor into that of the roll's motor, and "AccDecReduction" corrects it. The margins
-    // are the two ends of the roll's range. There the roll turns round, or gets another return speed.
+    // speed of the belt's motor into that of the roll's motor, and "AccDecReduction" corrects it. The roll's
+    // range has a margin at each end. There the roll turns round, or gets another return speed.
     {1012, "Motion.PressureRoll.MaxRange", i32, -1000000, 0, 1000000, "", measured},  // pulses
     {1013, "Motion.PressureRoll.MinRange", i32, -1000000, 0, 1000000, "", measured},  // pulses
     {1014, "Motion.PressureRoll.StartMargin", i32, 1, 1000, 1000000, "", measured},   // pulses
@@ -348,7 +348,7 @@ inline constexpr NumberRow numberRows[] = {
     {1297, "InkSupply.Spitting.OnPrintSpace", f32, 0.1, 5, 500},  // m
     {1298, "InkSupply.Spitting.OnPrintCount", i32, 10, 20, 65535},
     {1299, "InkSupply.Spitting.OnPrintDot", i32, 1, 2, 4},
-    {1300, "InkSupply.Spitting.OnPrintPowerCount", i32, 0, 0, 65535},  // for the head controllers
+    {1300, "InkSupply.Spitting.OnPrintPowerCount", i32, 0, 0, 65535},  // passed on to the head controllers
     {1301, "InkSupply.OnIdleCleaning.Enable", u8, 0, 0, 1},
     {1302, "InkSupply.OnIdleCleaning.Freq", i32, 5, 30, 1440},  // min
     {1303, "InkSupply.Recirculation.Enable", &Plotter.inkSupply.recirculationOnIdle, 0, 0, 1},

@@ -69,7 +69,7 @@ void Job::Print() {
   CurrentJob.firstAdvance = YCounts(CompensatedAdvance(plan_.advance));
   PRINT_ComputeAutoCleaningInterval();  // reads how often `care_` has to clean the heads
 
-  // The job has the heads heated only once there is a swathe to print.
+  // The job heats the heads only once there is a swathe to print.
   const bool isPrinted = StartHeads() && AwaitSwathe() && WarmHeads() && AwaitRemoteMode() && PrintSwathes();
 
   // RunOut feeds the finished print on. The job ends here, whether this feed succeeds or not.

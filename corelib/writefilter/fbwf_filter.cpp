@@ -65,7 +65,7 @@ void FBWFFilter::init(const tw_writefilter_config& config) {
                                WriteFilterException::no_filter);
   }
   impl->load_procedure("FbwfCommitFile", impl->commit_file);
-  // These four functions are looked up only to check the library. One that lacks any of them is refused.
+  // These four functions are looked up only to check the library. A library that lacks any is refused.
   for (const char* name : {"FbwfRestoreFile", "FbwfFindFirst", "FbwfFindNext", "FbwfFindClose"}) {
     Status (*unused)() = nullptr;
     impl->load_procedure(name, unused);

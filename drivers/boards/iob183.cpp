@@ -103,8 +103,9 @@ std::shared_ptr<IOB183> IOB183::Create(std::string_view name, int id, std::strin
 
 IOB183::IOB183(std::string_view name, int id, std::string_view address)
     : IobMotorBoard(model, objectNames, name, id, address) {
-  // The base class raises errorHomeTimeout with this sub-code when the board does not end its own homing.
-  // When the home switch is not found, SearchHomeSwitch raises the error with the sub-code `switchNotFound`.
+  // When the board does not end its own homing, the base class raises errorHomeTimeout with the sub-code
+  // `homingNotEnded`. When the home switch is not found, SearchHomeSwitch raises the error with the sub-code
+  // `switchNotFound`.
   homeTimeoutSubCode_ = homingNotEnded;
   // The base class has offered the digital channels already.
   OfferChannels(analogIn, environment_, {.count = 2});

@@ -88,7 +88,7 @@ IOB224::IOB224(std::string_view name, int id, std::string_view address)
   OfferChannels(analogOut, analogOutputs_);
   DescribeIo(ioRows);
   // The driver has no names for this board's objects. So the file into which the monitor dumps them stays
-  // empty. Its extension is "ccr".
+  // empty. Its extension is "ccr". Without this table there would be no file.
   AddSdoTable({}, "ccr");
 }
 

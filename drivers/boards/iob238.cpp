@@ -166,8 +166,8 @@ void IOB238::Process() {
   }
   // PressedContacts has to be called in every cycle, even while its result does not count yet. A contact can
   // also be pressed by a variable that was added to it, such as that of another unit's key. While the
-  // variable is 0, each call takes a new mandate for its next press (HeldKey). Without these calls, a stop
-  // that comes in this time would keep the next press from counting.
+  // variable is 0, each call takes a new mandate for its next press (HeldKey). Without these calls, a press
+  // that follows a stop in this time would not count.
   const std::uint64_t pressed = PressedContacts();
   if (AreInputsOlderThanTheStart()) return;
 

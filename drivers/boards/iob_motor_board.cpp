@@ -144,7 +144,7 @@ void IobMotorBoard::LogChangedWords() {
 void IobMotorBoard::RunIdle() {
   // The time of `state_` begins when the axis becomes idle, so it tells how long the board has had to end its
   // last order. While the axis stands and there is no request, each cycle starts the time anew (ResetTimer
-  // below). Once a request comes, the time tells how long this request has been waiting.
+  // below). When a request comes then, the time tells how long this request has been waiting.
 
   // The board may not have seen yet that its last order was taken back, and could still begin it. So the axis
   // counts as standing only after the board has had the time to see that.
@@ -250,9 +250,9 @@ void IobMotorBoard::RunState() {
 void IobMotorBoard::FollowWithdrawal() {
   using enum State;
   // In the states `endings` there is nothing left to break off. In the states `underWay` the board has begun
-  // the motion, and machine control decides whether a stop halts this axis. If so, it gives up the request
-  // (TWFdrv::Abandon). In all other states a stop ends the motion here, also while the IOB183 turns the axis
-  // to search for the home switch.
+  // the motion, and machine control decides whether a stop halts this axis. If so, it releases a jog, and
+  // gives up a homing or move (TWFdrv::Abandon), which this function then ends. In all other states a stop
+  // ends the motion here, also while the IOB183 turns the axis to search for the home switch.
   constexpr State endings[] = {idle, homeEnd, jogEnd, moveEnd, moveResetEncoder};
   constexpr State underWay[] = {homeWaitEnd, jogWaitRelease, jogWaitEnd, moveWait};
   const auto isOneOf = [&](std::span<const State> states) {

@@ -93,7 +93,7 @@ bool MSA501::SendNodeId() {
 
 void MSA501::ReadState() {
   const std::optional<std::int64_t> error = ReadNumber(errorAtStart);
-  // An error at the start is only logged here. The driver raises an error when the sensor sends an emergency
+  // An error at the start is not raised here. The driver raises an error when the sensor sends an emergency
   // (WatchEmergency). A state that cannot be read counts as an error too.
   beganWithError_ = error != 0;
   axes[0].ready = !beganWithError_;

@@ -235,7 +235,7 @@ void LXM32::RunMove() {
   // Those who wait for the move may go on as soon as the motor is near enough to its target. That also holds
   // in a cycle in which the motor begins to stop.
   if (!HasPassedAnticipation()) return;
-  anticipationMask_ = 0;  // so that they are let go only once
+  anticipationMask_ = 0;  // so that whoever waits is let go only once
   SignalMove();
   Log(logFaults, "Move Anticipation reg_mask=%d, pos_reg_1=%d, pos_reg_2=%d", Received(lxm32::registerStatus),
       Sent(lxm32::register1), Sent(lxm32::register2));

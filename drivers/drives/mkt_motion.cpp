@@ -30,8 +30,7 @@ void MKT::ShutDown() {
 }
 
 bool MKT::IsShutDown() {
-  // Once the drive has had the time to answer the control word (IsStatusNew), the bit `ready` is enough. It
-  // does not matter then whether the drive still shows power, because the next step orders power anyway.
+  // Once the drive has had the time to answer the control word (IsStatusNew), the bit `ready` is enough.
   // Before that, the bit may be left over from the last motion, because a drive that has power shows it, too.
   // So it counts only when the drive shows no power, and is not still answering an order from before this
   // motion (IsPowerStatusNew).

@@ -182,9 +182,9 @@ void MKT::RunMove() {
   }
 
   if (Shows(status::error)) return FailByFault("Move (MOVE_WAIT)");
-  // A jog that was released before the software limit has to be stopped, even if the drive shows a target as
-  // reached, because that may still be the target of its last move. A motor that is one unit beside the
-  // position window still counts as at the software limit.
+  // A jog that was released before the software limit has to be stopped, even if the drive shows that it has
+  // reached its target. A motor that is one unit beside the position window still counts as at the software
+  // limit.
   const bool mustStop = IsJogPosition() && IsReleased() && DistanceTo(StatusPosition()) > positionWindow_ + 1;
   if (HasArrived() && !mustStop) return EndAtTarget();
   if (IsReleased() && !stopsAtPosition) {

@@ -97,7 +97,7 @@ int LEGACY_FlashUnit(const FieldDriver& driver, std::string_view progressText, i
   }
   const int code = result.outcome == exited ? static_cast<int>(result.exit_code) : toolKilled;
   ShowOutcome(driver, code);
-  // The wait is shorter when the program is about to end.
+  // The unit gets this time to start, or less when the program is about to end.
   TheBus.stopRequest.wait(unitStartMs);
   return code;
 }

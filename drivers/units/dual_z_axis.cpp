@@ -62,7 +62,8 @@ std::shared_ptr<MKT> CreateMotor(int line) {
 TWFdrvPtr CreateSensor(int line) {
   const TWFdrvPtr sensor = MSA501::Create(fmt::format("Z{} Encoder", line + 1), 100 * line + 105,
                                           fmt::format("tarn_iob:1->can{}:5", line));
-  // This setting is for the resistor at the end of a CAN line, which MSA501 does not switch.
+  // This setting is for the resistor at the end of a CAN line. It has no effect, because the sensor's driver
+  // cannot switch the resistor.
   sensor->SetConfig("Bus_Terminator", {1});
   sensor->axes[0].encoderRefresh = refreshInMotion;
   return sensor;
@@ -219,8 +220,8 @@ void DualZaxis::PassJogOn(int axis, bool on, int direction) {
 
 void DualZaxis::StartJog(int axis, int direction) {
   SetEncoderRefresh(refreshInMotion);
-  // The limits of the beam hold for both motors, even when only one of them jogs. Later moves to a position
-  // have to keep within these limits as well, because Move sets none.
+  // The limits of the beam hold for both motors, even when only one of them jogs. The motors keep these
+  // limits for later moves to a position, because Move sets none.
   for (const TWFdrvPtr& motor : MotorsOf(joint)) {
     motor->axes[0].minPosition = axes[joint].minPosition.load();
     motor->axes[0].maxPosition = axes[joint].maxPosition.load();

@@ -79,8 +79,8 @@ void MovingRoll::SetUpAxis() {
   ForwardAxis(0, frame_.motor, 0);
   TWFaxis &own = axes[0], &motor = frame_.Axis();
   // Speeds are in rpm, ramps in rpm per second, and times in ms. The driver's own axis and that of the drive
-  // begin with the same values. RollModes::MoveToStart reads `moveSpeed` from the axis of the drive, where no
-  // move may have set it yet.
+  // begin with the same values. RollModes::MoveToStart reads `moveSpeed` from the axis of the drive, even if
+  // no move has set it there yet.
   for (TWFaxis* const axis : {&own, &motor}) {
     axis->jogSpeed = axis->moveSpeed = 600;
     axis->jogAcc = 1800;
@@ -216,7 +216,8 @@ bool MovingRoll::Move(int axis, int mode, std::int32_t target, std::int32_t spee
 }
 
 void MovingRoll::Home(int axis, std::int32_t value1, std::int32_t value2) {
-  // In units of the E+L motor's position. This motor only jogs, so it works the same with any position.
+  // A position for the motor of the E+L unit, in that motor's units. The motor only jogs, so it works the
+  // same with any position.
   constexpr std::int32_t edgeUnitPosition = 100;
   // `own` is axis 0 of this driver, and `frame_.Axis()` the axis of the roll's drive.
   HandLimitsOver();

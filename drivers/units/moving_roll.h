@@ -94,7 +94,7 @@ class MovingRoll : public CompositeDriver {
   /// Runs the selvedge opener, a device for the media's edges, during a job, and during a feed unless the
   /// roll is to swing to and fro. But the opener stands while "Status.WidenerELCentering" is off or a test
   /// print runs. Also sets the output for the centering of the media by the E+L unit. On a machine without a
-  /// selvedge opener this function does nothing, so both outputs stay off.
+  /// selvedge opener this function leaves both outputs as they are.
   void RunSelvedgeOpener();
 
   RollFrame frame_;

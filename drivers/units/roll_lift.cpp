@@ -29,10 +29,10 @@ void RollLift::Step() {
   // "Settings.Belt.PressureRollTimeout" is 0. Otherwise LiftWhenUnused lifts it again.
   const bool isStopped = Plotter.emergencyHalt != 0 || (isHalted_ && !wasHaltedBefore);
   // After a stop the roll must not come down by itself. So a selected roll that is not down yet is turned
-  // back. A roll that already rises would otherwise come down again as soon as it is up.
-  // A roll that has only just come down (`downDelay`) is turned back even if the operator has deselected it
-  // meanwhile. An emergency may cut the air that holds it down: the roll then rises, and would come down
-  // again when the air is back. In the state `down`, StayDown decides what a stop does.
+  // back. That includes a roll that already rises, which could otherwise come down again as soon as it is up.
+  // A roll that has only just come down (`downDelay`) may rise again in an emergency, which cuts its air. So
+  // it is turned back too, even if the operator has deselected it, because this state does not look at the
+  // selection. In the state `down`, StayDown decides what a stop does.
   const bool isToComeDown =
       state_.Is(State::downDelay) || (words.pressureRoll != 0 && !state_.Is(State::down));
   if (isStopped && isToComeDown) TurnBack();

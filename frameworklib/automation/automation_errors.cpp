@@ -15,7 +15,8 @@ struct ErrorText {
   unsigned flags = 0;
 };
 
-/// The errors of the buses. All sub-codes in this table come from the CANopen library.
+/// The errors of the buses. All sub-codes but 0 are numbers of the CANopen library. The built-in library
+/// gives only some of them.
 constexpr ErrorText busErrors[] = {
     {accBoardInitFailed, -38, "<FieldBus Init failure>|<Firmware timeout>", errorNeedsNewRun},
     {accBoardInitFailed, -37, "<FieldBus Init failure>|<Board already in use>", errorNeedsNewRun},

@@ -74,7 +74,8 @@ int Fit(const TWFerrorDef& entry, const TWFerrorDef& request) {
   return entry.sub3 != 0 ? 12 : 14;
 }
 
-/// Returns the text for a negative code, which tells why an account was refused.
+/// Returns the text for a negative code, which tells why an account was refused. At present nothing raises
+/// the code -2, because two accounts may have the same password.
 std::string_view AccountMessage(int code) {
   switch (code) {
     case -1:

@@ -20,8 +20,8 @@ std::optional<std::size_t> WaitForAny(std::initializer_list<plat::Waitable*> ite
   if (!isGuiThread && !TWFmandate::Current().CanBeWithdrawn()) return plat::wait_any(items, ms);
 
   // The threads that come here wait in short slices, and look in between whether their mandate is withdrawn,
-  // because no event tells of that. So their wait can last up to a slice longer than `ms`. The GUI thread
-  // spends its slices in UI_Sleep, which repaints the windows.
+  // because no event tells of that. So their wait can last a little longer than `ms`. The GUI thread spends
+  // its slices in UI_Sleep, which repaints the windows.
   constexpr int guiSliceMs = 2, sliceMs = 20;
   const std::int64_t end = plat::ticks_ms() + ms;
   while (true) {

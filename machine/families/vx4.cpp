@@ -188,9 +188,8 @@ void AddCarriageDrive(PLOTTER& plotter) {
   drive.SetConfig("ConfigFile", {"DeviceConfigs/VX4'16-X-02.ccr"});
   drive.SetConfig("MotorConfigFile", {"DeviceConfigs/VX4'16-X-01.cfm"});
 
-  // Ramps of the moves, in rpm per second. The carriage moves with those in `motion`. The axis's own ramps
-  // are only first values: later in the machine's start, before the carriage can move, those in `motion`
-  // replace them.
+  // Ramps of the moves, in rpm per second. The axis's own ramps are only first values: later in the machine's
+  // start, before the carriage can move, those in `motion` replace them.
   TWFaxis& axis = drive.axes[0];
   axis.moveAcc = axis.moveDec = 24000;
   plotter.motion.xAcceleration = plotter.motion.xDeceleration = 26000;

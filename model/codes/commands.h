@@ -5,8 +5,8 @@
 /// encoder counts, speeds and accelerations in the units of the axis's drive. `mode` is a TWFmoveMode, and
 /// `extra` is explained at TWFaxis::moveExtra.
 enum MachineCommand : int {
-  /// Does nothing, and the program never gives this command. Other commands have an event that tells their
-  /// end. The event of CMD_ERROR is set while an error is pending.
+  /// Does nothing, and the program never gives this command. Most other commands have an event that tells
+  /// their end. The event of CMD_ERROR is set while an error is pending.
   CMD_ERROR = 0,
   CMD_MEDIA_FEED = 1,  ///< a FeedDirection
   CMD_X_HOME = 2,

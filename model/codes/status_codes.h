@@ -96,7 +96,7 @@ enum class StatusCode : int {
   mediaPresent = 92,
   extractionSensor = 93,  ///< an input of the extraction roll, which is only shown
   extractionStop = 94,    ///< an input of the extraction roll, which is only shown
-  rollUp = 95,            ///< the pressure roll is up
+  rollUp = 95,            ///< the pressure roll is up; only the VXK family tells this
   rollDown = 96,          ///< the pressure roll is down
   mediaHalt = 97,         ///< a cover of the media is open
 

@@ -136,7 +136,7 @@ bool EfwPanelApi::IsPressureRollUsable() {
 }
 
 void EfwPanelApi::HideDryerPanel() {
-  // The dryer's program follows this control, and takes its panel away when the control is signalled.
+  // The dryer's program is told that the button for closing its panel is on, and then takes the panel away.
   if (DryerPanelShown.exchange(false)) ThePanel->SignalWidget(ID_CLOSE_REMOTE_PANEL, true);
 }
 

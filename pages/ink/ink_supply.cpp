@@ -360,8 +360,8 @@ void UI_PAGE_InkSupplyParms3::Refresh(bool timerTick) {
   ShowStatus(CTRL_GetStatus);  // lights the lamps of the valves and pumps that are on
   for (int column = 0; column < HeadColumnCount(); ++column) {
     GetWidget(ID_INK1_TEMPERATURE[column]).ShowText(ReadOut(MeanTemperature(column)));
-    // A column of a second set of heads has no tank that could be low, so its warning is hidden. This
-    // happens before a new page is drawn, so the drop in the same place is not wiped.
+    // A column of a second set of heads has no tank that could be low, so its warning is hidden. The page is
+    // refreshed once before it is drawn, so this does not wipe the drop in the same place.
     if (column >= InkChannelCount) Show(false, {ID_INK1_LOW_LEVEL[column]});
   }
   for (int ink = 0; ink < InkChannelCount; ++ink) {

@@ -4,7 +4,7 @@
 #include "pages/kit/operator_page.h"
 #include "platform/threads/shared.h"
 
-/// True while the panel shows the page of the ink supply. Any thread may read this flag.
+/// True while the panel shows the page of the ink supply. Nothing in the program reads this flag.
 inline plat::Shared<bool> InkSupplyPageShown;
 
 /// The service page of the ink supply. It has a column for each ink, with the ink's tanks, temperature,

@@ -68,7 +68,7 @@ void UI_PAGE_TestPrintPage::Refresh(bool timerTick) {
 
 void UI_PAGE_TestPrintPage::ShowStatus() {
   // The end of the media shows in two ways: a roll gives a warning, or the sensor for the media pauses the
-  // print and sets `media.ended`. That flag stays set until the print goes on. So it comes last, because it
+  // print and sets `media.ended`. That flag stays set until the print goes on, so it comes last. Otherwise it
   // would hide other warnings for the whole pause.
   TWFwidget& line = GetWidget(ID_STATUS);
   if (FoldDetectedLatch) return line.ShowText("<Fold detected!>");  // a fold has paused the print

@@ -20,8 +20,8 @@ constexpr std::uint32_t forAdmins = UI_LEVEL(levelAdministrator);
 constexpr int rowsForThree = 4, rowsForTwo = 6;
 
 /// Adds the top row. It has the numbers of inks, heads and rows, and the settings of the heads' nozzle
-/// activation. Only the setting "Pulses" is sent to the heads. The other three are only stored, because the
-/// interface to the head controllers (HeadLink) has no command for them.
+/// activation. Only the setting "Pulses" is sent to the heads. The other three are only stored. The interface
+/// to the head controllers (HeadLink) does not take them.
 void AddCounts(PageBuilder& page) {
   constexpr std::uint32_t count = UI_EDIT | UI_SMALL | forAdmins, number = count | UI_RIGHT;
   const auto at = [](double x) { return PagePlace{x, 0.2, 0.7, 0.75}; };

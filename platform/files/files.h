@@ -86,9 +86,9 @@ struct FileContent {
 [[nodiscard]] std::vector<bool> replace_files(std::span<const FileContent> files,
                                               const Commit& commit = nullptr);
 /// Completes a call of replace_files() during which the last run of the program has ended, if that call had
-/// got as far as putting the new contents in place. Returns the paths of the files that belong to that call,
-/// without those whose new content could not be written. Returns none when there is nothing to complete. To
-/// be called at the program's start, in the same working folder, before any of these files is read.
+/// already saved the list of its files. Returns the paths of the files that belong to that call, without
+/// those whose new content could not be written. Returns none when there is nothing to complete. To be called
+/// at the program's start, in the same working folder, before any of these files is read.
 std::vector<std::string> finish_replacing_files(const Commit& commit = nullptr);
 
 /// Writes the next piece of a file's content. Returns false when that fails.

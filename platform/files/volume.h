@@ -34,8 +34,8 @@ struct State {
 [[nodiscard]] int commit(std::string_view path, std::size_t record_size = 0);
 
 /// Offers the operations above as the built-in module "fbwflib.dll". On older systems that was the library of
-/// the filter that protects the disk. The write filter library opens this module when the setting
-/// `system_version` names such a system. Without a protected disk the module is taken away.
+/// the filter that protects the disk. The write filter library opens this module unless the setting
+/// `system_version` is 10.0, as it is by default. Without a protected disk the module is taken away.
 void offer_library();
 
 }  // namespace plat::volume

@@ -113,7 +113,7 @@ void admit_first_fault(int signal_number) {
   if (!has_faulted.test_and_set()) {
     evidence.signal = signal_number;
     is_first_faulting = true;
-    allow_more_descriptors();  // the report needs some, and none may be left
+    allow_more_descriptors();  // the report needs some, and all may be in use
     return;
   }
   // When the reporter itself faults, nobody is left to report anything. So the process ends.

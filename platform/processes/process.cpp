@@ -205,7 +205,8 @@ void Child::State::pass_output() {
 /// Asks the system how the child has ended, and notes that in `result`. To be called only once, after the
 /// child's end, because the system then forgets the child.
 RunResult Child::State::take_end() {
-  // The lock keeps kill() waiting, because the system may soon give the child's number to another process.
+  // The lock keeps kill() from sending a signal now, because the system may soon give the child's number to
+  // another process.
   const std::scoped_lock lock(mutex);
   siginfo_t info{};
   // When the system does not tell how the child has ended, the child counts as killed too.

@@ -36,15 +36,15 @@ int reported_error(int system) {
     case EINVAL:
     case ENAMETOOLONG:
       return error_area_bad_name;
-    default:  // mostly, memory or descriptors have run out
+    default:  // for example, memory or descriptors have run out
       return error_area_no_memory;
   }
 }
 
-/// Returns true when no stranger can write the area. For that, other users must not have the right to write
-/// it, and its owner must be no stranger, because an owner can always give himself that right. Our user and
-/// root are no strangers. Nor is the owner when the area belongs to one of our groups, because users can give
-/// their files only to groups of which they are members.
+/// Returns true when no stranger can write the area. For that, only its owner and its group may have the
+/// right to write it. Its owner must be no stranger, because an owner can always give himself that right. Our
+/// user and root are no strangers. Nor is the owner when the area belongs to one of our groups, because users
+/// can give their files only to groups of which they are members.
 bool is_closed_to_strangers(const struct stat& area) {
   const bool is_ours = area.st_uid == ::geteuid() || area.st_uid == 0 || area.st_gid == ::getegid() ||
                        ::group_member(area.st_gid) != 0;

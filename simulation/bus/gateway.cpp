@@ -114,7 +114,8 @@ void Gateway::power_off() {
   }
   end_program();
   stalled_ = false;  // Otherwise a thread that hangs because of stall() would never end.
-  // This thread is joined first, because it may still be starting the other two (see leave_boot_loader).
+  // `process_thread_` is joined first, because it may be in start_program(), which also joins the other two
+  // threads.
   join(process_thread_);
   join(command_thread_);
   join(cycle_thread_);

@@ -373,7 +373,8 @@ bool GatewayProgram::add_input(const Block& command) {
   const std::scoped_lock lock(mutex_);
   if (inputs_.size() < index) inputs_.resize(index);
   // The object is named by its line, its node or function block, and its number. For a function block the
-  // command also tells whether to report its results or its inputs, and the least time between two reports.
+  // command also tells whether to report its results or its inputs. The least time between two reports counts
+  // here only for function blocks.
   inputs_[index - 1] = {.enabled = command[5] != 0,
                         .object = {command[6], command[7], command[8]},
                         .results = command[9] != 0,

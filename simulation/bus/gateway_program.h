@@ -173,8 +173,9 @@ class GatewayProgram {
   // Whoever calls one of the functions from here to append() must hold mutex_.
   /// Returns true when the machine's program has been silent for too long. To be called once in each pass.
   [[nodiscard]] bool misses_heartbeat();
-  /// Reports a node once when it has been silent for its life time. To be called in each pass, but not for a
-  /// node whose life time is 0. `silent` tells whether the node is silent now.
+  /// Reports a node once when it has been silent for its life time. To be called in each pass while
+  /// `operational_` is true, but not for a node whose life time is 0. `silent` tells whether the node is
+  /// silent now.
   void supervise(Watch& watch, bool silent);
   // The functions from here to append() write messages for the machine's program, which run() returns at its
   // end.

@@ -50,7 +50,7 @@ void wire_capping(Wiring& wiring, MotionUnit& unit) {
   });
   wiring.inputs<Input>(unit, {
                                  {Input::capping_up, capping.out},
-                                 {Input::capping_up_sensor, capping.out},  // for the diagnostics pages
+                                 {Input::capping_up_sensor, capping.out},  // shown on the diagnostics pages
                                  {Input::capping_down, inverted(capping.out)},
                              });
 }

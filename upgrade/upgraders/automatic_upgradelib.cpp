@@ -16,9 +16,9 @@ struct Product {
   bool is_due = false;
 };
 
-/// Calls `work`. Returns false when it throws an UpgradeLibException, which is then logged as information: it
-/// need not be a failure, as check() also throws one when no upgrade is due. Other exceptions reach the
-/// caller.
+/// Calls `work`. Returns false when it throws an UpgradeLibException, which is then logged as information.
+/// Such an exception need not mean a failure, because check() also throws one when no upgrade is due. Other
+/// exceptions reach the caller.
 bool attempt(tw_upgradelib_log_callback log, const auto& work) {
   try {
     work();

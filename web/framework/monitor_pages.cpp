@@ -66,7 +66,8 @@ TWFmonitorPage::Feed TWF_HTTP_HTML_AUTOmonitor::WriteMonitor(const TWFhttpReques
 
 TWFhttpResult TWF_HTTP_JSON_AUTOmonitorData::Handle(const TWFhttpRequest& /*request*/) {
   TWFautoMonitor::WriteJson(*this);
-  // After JSON this call does nothing.
+  // Before the automation cycle has run for the first time, there is no JSON, and the reply is an empty HTML
+  // page. After JSON this call does nothing.
   EndHtml();
   return TWFhttpResult::done;
 }

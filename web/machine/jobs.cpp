@@ -119,7 +119,7 @@ void TWFjobResource::WriteJobInfo(const PrintJobRecord& job, std::int64_t endTim
 }
 
 /// Writes what the job has used of each ink whose channel is in use today. The reply to "/json/job?id=NUMBER"
-/// has the inks of all channels.
+/// has the inks of all channels that the machine had when the job began.
 void TWFjobResource::WriteInkUsage(const PrintJobRecord& job) {
   BeginArray("TWinkusage");
   for (int channel = 0; channel < inkChannelLimit; ++channel) {

@@ -145,7 +145,7 @@ bool ACC_BUS::Connect(Progress progress) {
   }
   if (busFlags_ == busNone) return true;  // no device is on a bus
 
-  // The buses connect 3 s after the last disconnect at the earliest.
+  // The buses connect 3 s after the last disconnect at the earliest, unless the program is about to end.
   WaitReconnectDelay();
   // The usual values stand in for settings that nobody has made.
   if (guardTime == 0) guardTime = 500;  // ms

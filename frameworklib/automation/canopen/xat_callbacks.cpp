@@ -98,9 +98,8 @@ void ACC_DEV_XAT::OnEvent(std::uint16_t board) {
     std::uint8_t kind = 0, detail = 0, nodeId = 0, extra = 0;
     const CopEventArgs event{&kind, &detail, &nodeId, &extra};
     if (const int result = COPLIB_GetEvent(&from.board, &event); result != 0) {
-      // The queue is empty, or the read has failed. While the bus is being shut down, nodes that were
-      // reset may still report that they have booted. Nobody needs these events, and a failed read of them is
-      // no error.
+      // The queue is empty, or the read has failed. While the bus is being shut down, nobody needs its events
+      // any more, so a failed read is no error then.
       if (!stopping_) EndOfQueue(result, accEventReadFailed);
       return;
     }

@@ -167,7 +167,7 @@ struct ScaledObject {
   std::size_t length = 0;  ///< in bytes
   double times = 1, over = 1;
 };
-/// The driver of the LXM32 lists these three objects among the motor data.
+/// The driver class LXM32 lists these three objects among the motor data.
 constexpr ScaledObject scaledObjects[] = {
     {0x305D, 1, 2, 2.5, 1},
     {0x305F, 1, 2, 2.5, 1},

@@ -138,8 +138,8 @@ TWFaxisState TWFdrv::GetAxisState(int axis) const {
   const bool isUnderTorque = IsRequested(axis, TWFmotion::torque);
   const bool moves = IsRequested(axis, TWFmotion::move);
   // Several motions can be requested at once. A jog, for example, waits until the move before it has ended.
-  // The first of these is then told: homing, jog, move, torque. The axis carries them out in another order
-  // (see TWFmotion), so the motion that is told may still be waiting.
+  // The result is then the first motion of this list that is requested: homing, jog, move, torque. The axis
+  // carries them out in another order (see TWFmotion), so the motion that is returned may still be waiting.
   if (IsRequested(axis, TWFmotion::home)) return axisHoming;
   if (jogs) return axisJogging;
   if (moves) return axisMoving;

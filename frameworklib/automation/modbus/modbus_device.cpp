@@ -291,8 +291,8 @@ void ACC_DEV_MODBUS::ReportClosed() {
   // SetError returns false while another error is pending. Then the next cycle tries again.
   if (sending_.toldClosed || !SetError(accModbusConnectFailed, node, socket_->LastError())) return;
   sending_.toldClosed = true;
-  // The second line tells, in Italian, what could not be sent: an output ("al mio invio") when the first
-  // output is due or the device has no inputs, otherwise a poll ("al polling").
+  // The second line ends in Italian: with "al mio invio" (while sending) when the first output is due or the
+  // device has no inputs, otherwise with "al polling" (while polling).
   TWFlogger::Printf(logChannel,
                     "ACC_ERR_MODBUS_CONNECT_FAILED in the select() function to wait the writably");
   TWFlogger::Printf(logChannel, "ACC_ERR_MODBUS_CONNECT_FAILED in SendPdos %s",
@@ -407,7 +407,8 @@ void ACC_DEV_MODBUS::ReceiveThread() {
     const MODBUS_READER::Result result = reader.Read(retries);
     if (result == MODBUS_READER::Result::ended) break;
     // When the PLC falls silent in the middle of a header, this is reported as a loss at once. Other failed
-    // reads are only counted, and the loss is reported when the thread gives up.
+    // reads that leave the connection usable are only counted, and the loss is reported when the thread gives
+    // up.
     if (result == MODBUS_READER::Result::torn) Report(loss);
     if (result == MODBUS_READER::Result::answer && TakeAnswer(reader.Answer())) {
       retries = 0;

@@ -111,7 +111,8 @@ bool PLC::FindPlc(int position) {
       TWFlogger::Printf(logChannel_, "plc_boards[%d] CreateSM( VxRead ) returns 0x%X (%d), retry=%d",
                         position, areaError, areaError, attempt);
       code = noAnswer;
-      // The pauses below give the PLC time to start. OpenArea needs no PLC, as it creates a missing area.
+      // The next attempt follows at once. The pauses below give the PLC time to start, but OpenArea needs no
+      // PLC, because it creates a missing area.
       continue;
     }
     area.clear(sizeof(stShmInfoVxRead));
@@ -180,8 +181,9 @@ PLC::Sizes PLC::LayOut() {
 }
 
 bool PLC::OpenAreas(int position, const Sizes& sizes) {
-  // This much of the PLC's log is cleared, so that its first two entries count as empty. The other entries
-  // stay, and texts that the PLC has written there before this connect still get into the program's log.
+  // Only this much of the PLC's log is cleared, so only its first two entries count as empty. The other
+  // entries stay, and texts that the PLC has left there before this connect can still get into the program's
+  // log.
   constexpr std::size_t clearedOfLog = 384;  // in bytes
   plat::SharedMemory configArea, infoArea;
   const struct {

@@ -370,7 +370,8 @@ std::optional<TWFbackup> TWFbackups::ReadBackupFile(std::string_view path, std::
 std::optional<TWFbackup> TWFbackups::InflateBackup(std::string_view packed, std::string& message) const {
   std::string detail;
   auto backup = Expand(packed, detail);
-  // Each of the two forms of backup has its own text for this failure.
+  // The exact reason, which is in `detail`, is not told. Each of the two forms of backup has one text for any
+  // damage.
   if (!backup) {
     message = IsOld(packed) ? "Parameter file decompression error!" : "<Backup file decompression error>";
   }

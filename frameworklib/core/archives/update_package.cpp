@@ -104,9 +104,8 @@ void TWFupdatePackage::SetTargetFolder(std::string_view folder) {
 std::uint32_t TWFupdatePackage::GetVersion() const {
   // A version such as "7.84.0.0" has the form of an IP address, so the function for addresses reads it.
   if (version_.size() > 3) return SYS_ParseIpAddress(version_);
-  // A text of up to three characters is the short form, which has no dots: its first digit is the first part,
-  // and the rest is the second. So "71" means 7.1. A dot behind the first digit makes the second
-  // part 0.
+  // A text of up to three characters is the short form: its first digit is the first part, and the rest is
+  // the second. So "71" means 7.1. The short form has no dots, and "7.1" would count as 7.0.
   if (version_.empty() || version_[0] < '0' || version_[0] > '9') return 0;
   int second = 0;
   std::from_chars(version_.data() + 1, version_.data() + version_.size(), second);

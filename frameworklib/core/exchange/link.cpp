@@ -291,8 +291,8 @@ bool TWFlink::AnswerParmRequest(TWFlinkHeader header) {
   if (!Send(header, &description)) return false;
 
   // The answer `done` says that the peer now follows the parameter, but cannot change it. A peer that has
-  // asked for the right to change it learns by this answer that it has not got that right. For a parameter
-  // that can be changed, the peer gets a handle instead, by which its messages are to name the parameter.
+  // asked for the right to change it gets the same answer, and is not refused. For a parameter that can be
+  // changed, the peer gets a handle instead, by which its messages are to name the parameter.
   header.type = TWFlinkHeader::done;
   if (parm->exportWritable) {
     header.type = TWFlinkHeader::parmHandle;

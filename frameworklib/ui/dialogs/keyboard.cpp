@@ -468,6 +468,6 @@ void TWFkeyboard::DrawField() {
 
 bool TWFpanel::ShowKeyboard(std::string_view title, TWFparm& parameter, bool password) {
   if (!TWFmodal::MayOpen() || TWFkeyboard(title, parameter, password).Run() != accepted) return false;
-  OnValuesChanged();  // for a panel that has to know of changed values; the program's own panel ignores it
+  OnValuesChanged();  // tells the panel of the new value, which the program's own panel ignores
   return true;
 }

@@ -35,9 +35,9 @@ void AddFigures(LineList& lines, const std::vector<TWFautoFigures::Figure>& figu
   for (const auto& [label, value, reset] : figures) lines.push_back({label, value, reset});
 }
 
-/// Adds the lines of all soft-PLC boards. Their transmit times are always 0, because copying an output into
-/// shared memory takes too little time to be measured. So it does not matter that a click on the times of any
-/// board resets only those of the first board.
+/// Adds the lines of all soft-PLC boards. Their transmit times are always 0, because the program does not
+/// measure them. So it does not matter that a click on the times of any board resets only those of the first
+/// board.
 void AddPlcs(LineList& lines, const TWFautoFigures& figures) {
   for (const TWFautoFigures::Plc& plc : figures.plcs) {
     AddHeader(lines, fmt::format("Ads Monitor [{}]", plc.number));

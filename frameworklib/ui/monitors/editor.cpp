@@ -168,8 +168,8 @@ void UIeditor::OnClick(bool /*withControlKey*/, TWFpoint point) {
       SaveLayouts();
     } else if (row != removeRow) {
       // A click on any other row enters the widget into its page's layout, with its present place and the new
-      // style. A row that stands for no style, such as "POS X" or an option, leaves the style as it is. The
-      // layout then still holds the widget at its present place, and "REMOVE_OVERRIDE" undoes that.
+      // style. A row that stands for no style, such as "POS X" or an option, leaves the style as it is, but
+      // enters the widget all the same. "REMOVE_OVERRIDE" takes the widget out of the layout again.
       Override(*widget, RectOf(*widget), Restyled(widget->style, row));
     } else if (widget->ownerPage) {
       widget->ownerPage->RemoveLayoutOverride(widget->id);

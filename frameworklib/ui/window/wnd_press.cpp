@@ -189,8 +189,7 @@ void TWFwnd::AcceptPress(int x, int y, TWFviewer viewer) {
     // The window may have ended the press by now.
     if (held_ && held_->widget == hit) hit->OnPress(x, y);
     // The first button of a message box and the keyboard's Enter key both have this id. What the operator
-    // has answered or entered may change widgets. So browsers are told at once, and not only with the next
-    // regular update.
+    // has answered or entered may change widgets. So browsers are told at once.
     if (id == TWFmsgbox::firstButton) SSE_NotifyChannel(sseWidgets);
     return;
   }

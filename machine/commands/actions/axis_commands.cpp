@@ -212,8 +212,8 @@ Result MoveX(const CommandArguments& arguments) {
   // A servo drive can take over the target of a newer move while a move still runs. The last move would then
   // never reach its own target, so it has to end first.
   AwaitLastMove(x);
-  // The axis can still be busy with another motion, such as a homing. That is only logged, because the driver
-  // begins the new move when that motion has ended.
+  // The axis may still jog, or its drive may show a fault. That is only logged, because StartMove resets the
+  // drive, and the new move ends the jog.
   if (const TWFaxisState state = x.State(); state != axisIdle) {
     TWFlogger::Printf(ControlLog(), "CMD_X_POSITION GetState=%d", state);
   }

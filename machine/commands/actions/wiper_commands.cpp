@@ -44,8 +44,8 @@ constexpr double vx3HeightToTurn = -1;    ///< for the whole turn that wipes on 
   return Result::underWay;
 }
 
-/// Moves a wiper that has a board of its own. `target` is a WiperTarget. With `wiperTwiceDown`, which ends a
-/// cleaning of the heads on the VX4 family, the wiper passes its down position once and stops there the
+/// Moves a wiper that has a board of its own. `target` is a WiperTarget. With `wiperTwiceDown`, which ends
+/// the wiping of the heads on the VX4 family, the wiper passes its down position once and stops there the
 /// second time.
 Result MoveByBoard(int target) {
   if (target < wiperDown || target > wiperTwiceDown) return Result::failed;

@@ -66,9 +66,9 @@ bool WipesMirrored() {
 /// Brings the carriage back to the capping position while the wiper goes out of the way.
 bool ParkWiperAndCarriage() {
   CreepX(CappingPosition(), /*wait=*/0);
-  // On the VX4 family the wiper makes one more turn on its way down (`wiperTwiceDown`). The result of
-  // this move is not needed, because the interlocks of the next commands keep the heads off a wiper that is
-  // not down.
+  // On the VX4 family the wiper makes one more turn on its way down (`wiperTwiceDown`). A wiper without a
+  // board of its own just goes down. The result of this move is not needed, because the interlocks of the
+  // next commands keep the heads off a wiper that is not down.
   CTRL_Execute(CMD_WIPER_MOVETO | commandWait, ModelIs(models::vxkFamily) ? wiperDown : wiperTwiceDown);
   // The first wait also fails when the carriage's move was refused. The second wait is for heads that are
   // still rising from the last stroke of the wiper.
@@ -195,8 +195,8 @@ bool HeadsCleaning::WipeByStroke(const Head& head) {
   if (ModelIs({models::VXKevo})) CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
   CTRL_Execute(CMD_WIPER_MOVETO, wiperStart);
   const bool isAtHead = Await(CMD_X_POSITION);
-  // The wiper is waited for even when the carriage has failed, because the wait stops a wiper that does not
-  // arrive. Otherwise the wiper could move on later, while heads are within its reach.
+  // The wiper is waited for even when the carriage has failed, because a wait that fails stops a wiper
+  // that has a board of its own. Otherwise the wiper could move on later, while heads are within its reach.
   if (!Await(CMD_WIPER_MOVETO) || !isAtHead || !Await(CMD_Z_POSITION)) return false;
   if (!MoveZ(AboveWiping(0))) return false;  // the heads touch the wiper
 

@@ -153,7 +153,7 @@ void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
 }
 
 void PMU_CycleTask::UseStandardSensor(TWFdrv* board) {
-  // Here the board keeps its own threshold for the sensor's input, which 0 stands for.
+  // With 0 the board keeps the threshold that it has for the sensor's input.
   if (board) board->SetConfig("AI Threshold", {standardSensorChannel, 0});
   // This scale is used until CalibrateZero has measured the sensor's zero: 0 and 100 mbar at these raw
   // values.

@@ -128,8 +128,8 @@ void ReelManager::KeepStanding() {
     // yet.
     if (!hasFailed && (!drive_.IsBusy() || drive_->jogSpeed != 0)) drive_.Jog(true, keepValue, 0);
   } else if (Key() != 0 && drive_.IsJogging()) {
-    // The drive may still hold the roll from when the setting asked for that. This hold ends with the next
-    // press of a key, even if the key is not allowed to turn the roll now.
+    // The drive may still hold the roll from when the setting or the button asked for that. This hold ends
+    // with the next press of a key, even if the key is not allowed to turn the roll now.
     drive_.Jog(false);
   }
 }

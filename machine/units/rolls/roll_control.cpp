@@ -128,8 +128,8 @@ void ROLL_ControlTask::FollowUnwinderSelector() {
 }
 
 void ROLL_ControlTask::LimitCurrents() {
-  // The highest current of each roll's motor. Otherwise a winder's motor has the limit 3700 or 4300, and
-  // an unwinder's motor has none.
+  // The highest current of each roll's motor. With an I/O module a winder's motor has the limit 3700 or 4300,
+  // and an unwinder's motor has none.
   constexpr std::int32_t gentleCurrent = 1000;
   if (rolls_ != BuiltinRolls::standard || plotter_.IoModuleDrv.IsSet()) return;
   // This also replaces the limit that SetWinderGear has set for a big motor.

@@ -20,7 +20,7 @@ namespace sim {
 /// board sends, and all others are in the command word, which the master sends.
 ///
 /// - By default the board looks at its commands about once a millisecond, and shows its status at once.
-///   sim::pace() can make it as slow as a real board. Of several messages between two looks only the last
+///   sim::set_pace() can make it as slow as a real board. Of several messages between two looks only the last
 ///   counts.
 /// - A motion begins when its command bit goes on, and takes the place of a motion that still runs. When the
 ///   bit goes off, the motion goes on.

@@ -14,9 +14,9 @@ namespace sim {
 
 /// A simulated device that does nothing by itself. It is made from a table. It keeps what the master writes
 /// into its objects, sends the inputs that it is given, and shows the outputs that the master has sent. All
-/// inputs are 0 at first. The controller that a real temperature board has is not simulated, so an output
-/// never changes an input. A real board can have latches, which keep a copy of an input on when the signal
-/// has gone. Here a latch is an input like any other.
+/// inputs are 0 at first. Controllers, such as that of a real temperature board, are not simulated, so an
+/// output never changes an input. A real board can have latches, which keep a copy of an input on when the
+/// signal has gone. Here a latch is an input like any other.
 ///
 /// plain_tables.h has the tables of the devices, with the names of their inputs and outputs. See Board for
 /// name, version, written objects and faults. Any thread may call.

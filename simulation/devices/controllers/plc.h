@@ -23,7 +23,7 @@ namespace sim {
 /// The PLC listens at the address 2.1.net.node and port 502. The host settings "network.2.1" and "port.502"
 /// can choose another network and another port. A PLC goes through its program again and again, and each pass
 /// is called a scan. This PLC answers one request in each scan. By default it answers at once, but
-/// sim::pace() can make its scans as long as those of a real PLC.
+/// sim::set_pace() can make its scans as long as those of a real PLC.
 ///
 /// The PLC's unit, such as the dryer, obeys the outputs only while a master writes register 100 at least
 /// every 3 s. Otherwise all outputs count as 0.

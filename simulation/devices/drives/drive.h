@@ -30,8 +30,8 @@ namespace sim {
 /// - A motor that loses its power while it turns runs out slowly, unless the brand has a brake.
 ///
 /// The drive does no more for its master than the profile promises. By default it obeys its orders, and shows
-/// its state, at once. sim::pace() can make it as slow as a real drive, which looks at its orders only every
-/// few milliseconds.
+/// its state, at once. sim::set_pace() can make it as slow as a real drive, which looks at its orders only
+/// every few milliseconds.
 ///
 /// - The drive takes a set-point (a new target position) or begins a homing when bit 4 of the control word is
 ///   on at a look and was off at the look before. It uses the target that the master has sent by then.

@@ -12,8 +12,8 @@ namespace sim {
 /// The base of the simulated frequency inverters Atv312Inverter and M200Inverter. It plays the inverter and
 /// its motor, which turns as time passes on the clock of platform/clock.h. In a second the motor gains 6000
 /// revolutions per minute, and it brakes five times as hard. By default the inverter obeys each control word
-/// at once. sim::pace() can make it look at the word only every few milliseconds, like a real inverter. An
-/// inverter that has lost its master stops the motor. It has lost its master when its node is no longer in
+/// at once. sim::set_pace() can make it look at the word only every few milliseconds, like a real inverter.
+/// An inverter that has lost its master stops the motor. It has lost its master when its node is no longer in
 /// the state `operational`, or its cable has been pulled for 2.1 s (see Node::keeps_orders). Any thread may
 /// call.
 ///
