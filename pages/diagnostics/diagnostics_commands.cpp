@@ -16,6 +16,7 @@
 #include "model/words/head_state.h"
 #include "pages/diagnostics/diagnostics.h"
 #include "pages/diagnostics/diagnostics_rows.h"
+#include "pages/frame/jog_cross.h"
 #include "platform/clock.h"
 
 namespace {
@@ -126,18 +127,6 @@ void MoveBelt() {
 
 // Wiper, washer and capping.
 
-/// Turns the wiper for as long as the button is held.
-void JogWiper(CommandCall call) {
-  if (!call.pressed) {
-    CTRL_Execute(CMD_WIPER_JOG, false);
-  } else {
-    // The command may have to wait before the wiper turns. If the operator lets go of the button meanwhile,
-    // this object notices that, and the jog does not begin.
-    const TWFrevocable revocable;
-    CTRL_Execute(CMD_WIPER_JOG, true);
-  }
-}
-
 /// Moves the wiper to `target`, which is a WiperTarget, and waits until it is there. Returns false when that
 /// has failed. Also returns false for wiperTwiceDown, because this page does not offer that target.
 bool MoveWiper(int target) {
@@ -202,7 +191,13 @@ CommandHandler EnableRoll(const DriverSlot& roll, ParmHandle isOn) {
 /// Returns the handler of a button that jogs the feeder for as long as it is held. While the feeder's button
 /// "Enable" is on, the feeder is held again after the jog.
 CommandHandler JogFeeder(TWFdirection direction) {
-  return [direction](CommandCall call) { CTRL_JogFeeder(call.pressed, direction, Parm("FeederOn").IsOn()); };
+  return [direction](CommandCall call) {
+    // The program may have to wait for the drive before the feeder turns. If the operator lets go of the
+    // button meanwhile, `revocable` notices that, and the jog does not begin.
+    std::optional<TWFrevocable> revocable;
+    if (call.pressed) revocable.emplace();
+    CTRL_JogFeeder(call.pressed, direction, Parm("FeederOn").IsOn());
+  };
 }
 
 /// Returns the handler of a button that sets `request` for as long as it is held. While the request is set, a
@@ -274,7 +269,7 @@ bool UI_PAGE_Diagnostics::OnCommand(const TWFcommand& command) {
       {ID_DEBUG_WIPER_HOME, takesTime, [] { CTRL_Execute(CMD_WIPER_HOME | commandWait); }},
       {ID_DEBUG_WIPER_MOVETO, takesTime, [] { MoveWiper(Parm("WiperTarget").GetInt()); }},
       {ID_DEBUG_WIPER_DOWN, takesTime, [] { MoveWiper(wiperDown); }},
-      {ID_DEBUG_WIPER_JOG, held, JogWiper},
+      {ID_DEBUG_WIPER_JOG, held, [](CommandCall call) { JogWiper(call.pressed); }},
       {ID_DEBUG_WIPING, takesTime, Wipe},
       {ID_DEBUG_CHECK_WIPER_SPEED, takesTime, [this] { CheckWiperSpeed(); }},
 

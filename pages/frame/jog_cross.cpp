@@ -173,6 +173,17 @@ void JogHeight(HeightDirection direction, bool pressed) {
   }
 }
 
+void JogWiper(bool pressed) {
+  if (!pressed) {
+    CTRL_Execute(CMD_WIPER_JOG, false);
+  } else {
+    // The command may have to wait before the wiper turns. If the operator lets go of the button meanwhile,
+    // this object notices that, and the jog does not begin.
+    const TWFrevocable revocable;
+    CTRL_Execute(CMD_WIPER_JOG, true);
+  }
+}
+
 void BringHeadsHome() {
   // In this scope a stop of the media alone does not end the mandate, because such a stop does not keep the
   // heads from getting home.

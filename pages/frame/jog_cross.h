@@ -2,9 +2,9 @@
 
 #include "frameworklib/ui/window/command.h"
 
-// These functions answer the buttons of the jog cross, and the buttons for the height of the heads. The jog
-// cross is a cross of arrows by which the operator moves carriage and media. EfwPanelApi::AddJogButtons puts
-// the cross on a page. GUI thread, unless a function says otherwise.
+// These functions answer the buttons of the jog cross, and the buttons for the height of the heads and for
+// the wiper. The jog cross is a cross of arrows by which the operator moves carriage and media.
+// EfwPanelApi::AddJogButtons puts the cross on a page. GUI thread, unless a function says otherwise.
 
 /// Returns true when the heads are capped. Goes by the present positions, so a legacy motion unit is first
 /// asked for them.
@@ -22,6 +22,10 @@ enum HeightDirection : int { headsUp = 0, headsDown = 1 };
 /// Moves the heads up or down for as long as a button is held. To be called when the button is pressed and
 /// when it is released.
 void JogHeight(HeightDirection direction, bool pressed);
+
+/// Turns the wiper for as long as a button is held. To be called when the button is pressed and when it is
+/// released.
+void JogWiper(bool pressed);
 
 /// Brings the heads home to the capping. If a stop has kept the heads from getting there, tells the operator.
 /// Any thread but the automation cycle.

@@ -169,7 +169,7 @@ bool UI_PAGE_Wiper_Encoder_Keyboard::OnCommand(const TWFcommand& command) {
       {ID_WIPER_STEP_FWD, atOnce, [] { CTRL_StepWiper(1); }},
       // At present no page has a button for this command.
       {ID_WIPER_STEP_REV, atOnce, StepWiperBack},
-      {ID_WIPER_JOG, held, [](CommandCall call) { CTRL_Execute(CMD_WIPER_JOG, call.pressed); }},
+      {ID_WIPER_JOG, held, [](CommandCall call) { JogWiper(call.pressed); }},
   };
   // On a machine without a driver for the wiper, the buttons that move the wiper do nothing.
   return (ThePlotter->WiperDrv.IsSet() && RunCommand(command, table)) || PositionKeypad::OnCommand(command);

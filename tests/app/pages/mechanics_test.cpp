@@ -4,6 +4,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/window/gui_thread.h"
+#include "machine/commands/commands.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/parameters.h"
@@ -66,7 +67,11 @@ TEST(Mechanics, AKeypadMovesItsAxisAndHandsOverThePosition) {
   program.Touch(ID_WIPER_STEP_FWD);
   EXPECT_TRUE(program.RunUntil(UI_IsWaiting, 1000)) << "the panel's thread goes on repainting";
   EXPECT_TRUE(program.RunUntil([] { return !UI_IsWaiting(); }, 10'000));
-  EXPECT_NE(program.Value("wiper"), wiper);
+  const double afterStep = program.Value("wiper");
+  EXPECT_NE(afterStep, wiper);
+  CTRL_Execute(CMD_Z_POSITION | commandWait, 0, moveAbsolute, 0);  // clear of the wiper
+  program.Hold(ID_WIPER_JOG, 500);
+  EXPECT_NE(program.Value("wiper"), afterStep);
   program.Dismiss();
 }
 
