@@ -69,9 +69,10 @@ void NoteChange() {
 
 /// Answers an edit of the number of inks, heads or rows.
 void TakeCount(CommandCall call) {
-  // ID_NUMBER_OF_HEADS is the number of sets of heads. Each set has ink channels of its own, so the lists of
-  // the inks are made anew.
-  if (call.id == ID_NUMBER_OF_HEADS) LoadInks(/*savesUsage=*/true);
+  // ID_NUMBER_OF_HEADS is the number of sets of heads, each of which has an ink channel for each colour. So
+  // this number and that of the colours decide which ink channels are in use, and the lists of the inks are
+  // made anew. Otherwise the ink of an added channel would not be counted.
+  if (call.id != ID_HEADS_PER_COLOR) LoadInks(/*savesUsage=*/true);
   PRINT_InitPrintModes();  // also makes the list anew from which the operator chooses the active rows
   NoteChange();
 }

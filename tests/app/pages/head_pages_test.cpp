@@ -4,6 +4,7 @@
 
 #include "frameworklib/core/app.h"
 #include "heads/simulated_heads.h"
+#include "model/records/counters.h"
 #include "model/words/head_state.h"
 #include "pages/kit/operator_page.h"
 #include "pages/settings/head_fields.h"
@@ -13,6 +14,19 @@ namespace {
 
 SimulatedHeads::Head HeadAt(int column, int row) {
   return TheSimulatedHeads().HeadAt(HeadPortAt(column, row).value());
+}
+
+TEST(HeadPages, TheInkOfAnAddedColourIsCounted) {
+  TestProgram program(12, "-simulator -no_ctrl");
+  program.Preset("HeadsLayout.NumberOfColors=4");
+  ASSERT_TRUE(program.Start());
+  program.LogIn(levelAdministrator);
+  program.ShowPage("HeadsLayout2");
+  EXPECT_FALSE(InkUsageOf(5));
+  program.Enter(ID_NUMBER_OF_COLORS, "6");
+  ASSERT_TRUE(InkUsageOf(5));
+  CountInkPrinted(5, 3);
+  EXPECT_EQ(InkUsageOf(5)->inkToPrint, 3);
 }
 
 TEST(HeadPages, EditsReachTheHeadsOfEightRows) {
