@@ -282,9 +282,10 @@ void Legacy_Motion_PLC::FollowRollSelection() {
   // Not every machine has the sensor. So the roll also counts as down when it has had the time to get there.
   const bool isDown = isSeenDown || pressureRollTimer_.ElapsedMs() >= pressureRollLoweringMs;
   // `hasRisen` is true when an emergency has raised a roll that was down. The roll's sensor may show that
-  // late, so `emergency_` still shows the emergency some seconds after its end. Without the sensor the
-  // program can't tell that the roll has risen, and the roll comes down again when the air is back.
-  const bool hasRisen = emergency_.Read() != 0 && wasPressureRollDown_ && !isSeenDown;
+  // late, so `emergency_` still shows the emergency some seconds after its end. Without the sensor nothing
+  // shows that the roll has risen, so it counts as risen in each emergency.
+  const bool hasRisen =
+      !isSeenDown && (Plotter.emergencyHalt != 0 || (emergency_.Read() != 0 && wasPressureRollDown_));
   // A stop ends the mandate with which the roll goes down, and a roll that is not down yet then goes up
   // again. But an open cover can end this mandate and leave a feed running. So as long as the belt jogs, only
   // an emergency counts as a stop.

@@ -357,6 +357,16 @@ TEST_F(LegacyMotion, NothingLowersThePressureRollInAnEmergency) {
     RunFor(2000);
     EXPECT_EQ(unit->output(Output::pressure_roll), !hasRisen);
   }
+
+  for (int round = 0; round < 2; ++round) {
+    Plotter.introduction.lowerRequest = 1;
+    EXPECT_TRUE(comesDown());
+    RunFor(2000);
+    unit->set_input(Input::emergency, true);
+    Settle();
+    unit->set_input(Input::emergency, false);
+    EXPECT_FALSE(comesDown()) << "a machine without the sensor";
+  }
 }
 
 TEST_F(LegacyMotion, AStopLeavesAPressureRollDownThatTheStartHasSentThere) {
