@@ -161,6 +161,20 @@ TEST(OperatorsPage, TheKeypadTriesAHeadGapThatOnlyEnterKeeps) {
   EXPECT_NEAR(program.Value("z"), low + 3, 0.05);
 }
 
+TEST(OperatorsPage, AMediaThatIsChosenInAnEmergencyKeepsItsValues) {
+  TestProgram program(11);
+  ASSERT_TRUE(program.StartAndHome());
+  Parm("HeadGap").SetDouble(4, true);
+  MEDIA_SaveProfile("Wool");
+  MEDIA_LoadProfile("Default");
+
+  program.Tap(ID_MEDIANAME);
+  program.Do("set emergency 1");
+  ASSERT_TRUE(program.RunUntil([&] { return program.Page() == "StartupPage"; }, 5000));
+  program.Answer("Wool");
+  EXPECT_EQ(CurrentMedia.headGap, 4) << "although the page of the list is gone";
+}
+
 TEST(OperatorsPage, TheOldestHeadsFollowTheGapOfFieldAndProfile) {
   TestProgram program(0);
   ASSERT_TRUE(program.StartAndHome());
