@@ -283,8 +283,12 @@ void VX3_RollControlTask::AwaitModeRequest() {
 /// switch of its dancer is on, and takes no jogs.
 void VX3_RollControlTask::SetTerminalControl(bool on) {
   hasTerminalControl_ = on;
-  for (const MachineAxis* inverter : {&winder_, &unwinder_})
+  for (const MachineAxis* inverter : {&winder_, &unwinder_}) {
     inverter->driver->SetConfig("Terminal Control", {on});
+    // In manual mode a key that is held since before automatic mode goes on jogging its roll. The speed of
+    // automatic mode has a sign, with which the roll could turn against the key.
+    if (!on) (*inverter)->jogSpeed = slowSpeed;
+  }
 }
 
 /// Stops the rolls at once, while they are still on their way into automatic mode. If the unwinder has given

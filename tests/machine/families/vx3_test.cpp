@@ -165,6 +165,25 @@ TEST(Vx3, NeitherAKeyNorTheBeltPullsOnAtATightWebOfUnknownDirection) {
   EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop));
 }
 
+TEST(Vx3, AKeyThatIsHeldThroughAutomaticModeStillTurnsItsRollTheSameWay) {
+  TestMachine machine(vx3);
+  ASSERT_TRUE(machine.StartAndHome());
+  const auto turnsWithin = [&](int ms) {
+    const double before = machine.Value("winder");
+    machine.RunFor(ms);
+    return machine.Value("winder") - before;
+  };
+  machine.Do("set key.winder_forward 1");
+  EXPECT_GT(turnsWithin(500), 0);
+  ASSERT_TRUE(SetRolls(rollsAutomatic));
+  ASSERT_TRUE(SetRolls(rollsManual));
+  machine.RunFor(500);
+  EXPECT_GT(turnsWithin(1000), 0);
+  machine.Do("set key.winder_forward 0");
+  machine.RunFor(500);
+  EXPECT_EQ(turnsWithin(500), 0);
+}
+
 TEST(Vx3, AJobEndsWhenTheBeltMovesOnWithoutPullingAtTheUnwinder) {
   TestMachine machine(vx3);
   ASSERT_TRUE(machine.StartAndHome());
