@@ -38,8 +38,8 @@ void CTRL_UpdateBeltTracker();
 /// Records what the carriage's two encoders read, for a service engineer. Moves the carriage over the
 /// printing width in small steps, and writes a line into a file at each step. Then caps the heads, unless the
 /// check was called off because somebody else needs the carriage. The check ends early when
-/// `DualXCheckRunning` is cleared. Returns false when a step or the capping has failed, but true for a check
-/// that was called off.
+/// `DualXCheckRunning` is cleared, and moves nothing when that happens before it begins. Returns false when a
+/// step or the capping has failed, but true for a check that was called off.
 bool CTRL_CheckDualXEncoders();
 /// Starts CTRL_CheckDualXEncoders on a thread of its own, as the check takes more than an hour. When the
 /// check already runs, tells it to end instead.

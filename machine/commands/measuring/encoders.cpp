@@ -115,9 +115,11 @@ void CTRL_UpdateBeltTracker() {
 bool CTRL_CheckDualXEncoders() {
   // The check takes more than an hour. As a LongSequence it is called off when somebody else needs the
   // carriage.
-  const LongSequence sequence(LongSequence::AtEnd::capsHeads);
   DualXCheckRunning = 1;
-  const bool hasSucceeded = CheckEncoders();
+  const LongSequence sequence(LongSequence::AtEnd::capsHeads);
+  // The last line may have waited for another long function to end. Somebody may have ended the check
+  // meanwhile, and then nothing moves.
+  const bool hasSucceeded = DualXCheckRunning == 0 || CheckEncoders();
   DualXCheckRunning = 0;
   // A check that was called off leaves the carriage to somebody else, which is no failure.
   return hasSucceeded || LongSequence::IsCalledOff();

@@ -89,4 +89,15 @@ TEST(Encoders, TheCheckWritesALineForEachStepAndUndoesAllThatItSwitchedOn) {
   machine.TakeErrors();
 }
 
+TEST(Encoders, ACheckThatIsEndedWhileItWaitsMovesNothing) {
+  TestMachine machine(12);
+  ASSERT_TRUE(machine.StartAndHome());
+  machine.plotter.ink.fillUp[0].request = 1;  // the check waits until this has ended
+  CTRL_ToggleDualXCheck();
+  machine.RunFor(50);
+  CTRL_ToggleDualXCheck();
+  EXPECT_FALSE(machine.RunUntil([&] { return !machine.IsOn("capped"); }, 3000));
+  EXPECT_FALSE(DualXCheckRunning);
+}
+
 }  // namespace
