@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
 #include "machine/log_channels.h"
@@ -226,6 +227,14 @@ void ExtRollTask::FollowKeyJog() {
   }
   // Once the media is tight enough, the roll stands until the key is released.
   if (KeyWouldOverstretch()) Hold();
+}
+
+void ExtRollTask::Hold() const {
+  // A jog at speed 0 stops the roll, but is requested like a motion that begins. A stop may have ended the
+  // mandate of this cycle, for example when another drive has failed. With that mandate the request would be
+  // refused, and the roll would turn on. So the request gets a new mandate.
+  const TWFmandate::Scope scope{TWFmandate()};
+  drive_.Jog(true, keepValue, 0);
 }
 
 void ExtRollTask::HoldForAWhile() {

@@ -99,7 +99,7 @@ class ExtRollTask : public UnitTask {
   virtual void OnBeltStanding() {}
 
   /// Lets the roll stand while its drive keeps it under power.
-  void Hold() const { drive_.Jog(true, keepValue, 0); }
+  void Hold() const;
   /// Lets the roll stand and returns true. Returns false and does nothing when the roll already stands
   /// because of an earlier pause. A paused roll can turn again without Resume, because job control sets it
   /// going at each advance.

@@ -189,6 +189,23 @@ TEST_F(DrivenRolls, AKeyTeachesTheDirectionAndDoesNotOverstretch) {
   EXPECT_TRUE(machine.RunUntil([] { return HasMachineWarning(warningWinderMaxDiameter); }, 500));
 }
 
+TEST_F(DrivenRolls, AHeldKeyTurnsNothingOnceAnotherDriveHasFailed) {
+  const auto turns = [&] {
+    const double before = machine.Value("external_winder");
+    machine.RunFor(500);
+    return machine.Value("external_winder") != before;
+  };
+  ASSERT_TRUE(machine.Start());
+  machine.RunFor(300);
+  machine.Do("set key.external_winder_forward 1");
+  machine.RunFor(300);
+  EXPECT_TRUE(turns());
+  machine.Do("fail 0:11 A320");  // the cycle notices this before it comes to the roll
+  machine.RunFor(1500);
+  EXPECT_FALSE(turns());
+  machine.TakeErrors();
+}
+
 TEST_F(DrivenRolls, AChangeOfModeEndsWhenBothHaveMadeIt) {
   ASSERT_TRUE(machine.StartAndHome());
   for (int round = 0; round < 2; ++round) {
