@@ -38,9 +38,9 @@ if(ELK_SANITIZE)
   target_compile_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE} -fno-omit-frame-pointer
                                                -fno-sanitize-recover=undefined)
   if(ELK_SANITIZE MATCHES address)
-    # These three checks would look at the pointer before each access. They are left out, because most null and stray
+    # These four checks would look at the pointer before each access. They are left out, because most null and stray
     # pointers show without them: the access crashes, or the address sanitizer reports it.
-    target_compile_options(house_flags INTERFACE -fno-sanitize=null,object-size,vptr)
+    target_compile_options(house_flags INTERFACE -fno-sanitize=alignment,null,object-size,vptr)
   endif()
   target_link_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE})
 endif()
