@@ -285,9 +285,9 @@ void VX3_RollControlTask::SetTerminalControl(bool on) {
   hasTerminalControl_ = on;
   for (const MachineAxis* inverter : {&winder_, &unwinder_}) {
     inverter->driver->SetConfig("Terminal Control", {on});
-    // In manual mode a key that is held since before automatic mode goes on jogging its roll. The speed of
-    // automatic mode has a sign, with which the roll could turn against the key.
-    if (!on) (*inverter)->jogSpeed = slowSpeed;
+    // In manual mode a key that is held since before automatic mode goes on jogging its roll. With the
+    // negative speed that automatic mode may have left, the roll would turn against the key.
+    if (!on && (*inverter)->jogSpeed < 0) (*inverter)->jogSpeed = slowSpeed;
   }
 }
 

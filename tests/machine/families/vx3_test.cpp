@@ -182,6 +182,12 @@ TEST(Vx3, AKeyThatIsHeldThroughAutomaticModeStillTurnsItsRollTheSameWay) {
   machine.Do("set key.winder_forward 0");
   machine.RunFor(500);
   EXPECT_EQ(turnsWithin(500), 0);
+
+  ASSERT_TRUE(SetRolls(rollsAutomatic));
+  machine.Do("set key.winder_forward 1");
+  ASSERT_TRUE(SetRolls(rollsManual));
+  EXPECT_GT(turnsWithin(500), 0.2) << "at full speed";
+  machine.Do("set key.winder_forward 0");
 }
 
 TEST(Vx3, AJobEndsWhenTheBeltMovesOnWithoutPullingAtTheUnwinder) {
