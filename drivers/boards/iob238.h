@@ -33,7 +33,7 @@
 /// - The contact has a long press, and a print job has the machine or is to get it. The command would come
 /// only after 1.5 s or at the release, and could then begin something in a pause of the job.
 /// - The contact has a long press, and another such contact is pressed before the 1.5 s are over.
-/// - The contact has a long press, and the pause key is pressed before the contact is released.
+/// - The contact has a long press, and the pause key is pressed before the 1.5 s are over.
 ///
 /// A variable that is on when a stop comes no longer counts as a press, until the variable has been 0 again.
 class IOB238 : public IobBoard {
