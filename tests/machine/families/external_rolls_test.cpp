@@ -138,6 +138,7 @@ TEST(WatchedRolls, WarnAndStopTheCarriage) {
   machine.RunFor(1500);
   Report(machine, "Dev5", inEmergency);
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") == 0; }, 2000));
+  machine.RunFor(500);  // until the program has noticed that the carriage was stopped
   for (const TWFerrorEvent& error : machine.TakeErrors()) EXPECT_EQ(error.code, errorSafetyController);
   Report(machine, "Dev5", ready);
   EXPECT_TRUE(HasMachineWarning(warningWinderFailure));
