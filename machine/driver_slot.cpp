@@ -21,7 +21,7 @@ void MachineAxis::Jog(bool on, int direction, std::int32_t speed, std::int32_t a
   TWFauto_Jog(noWait, driver, index, on, direction, speed, acc, dec);
 }
 
-void MachineAxis::RequestReset() const {
+void MachineAxis::HaltMotion() const {
   if (driver) driver->RequestAxisReset(index);
 }
 

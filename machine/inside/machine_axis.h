@@ -24,9 +24,9 @@ struct MachineAxis {
   /// as they are. Begins nothing for a thread whose mandate has ended.
   void Jog(bool on, int direction = keepValue, std::int32_t speed = keepValue, std::int32_t acc = keepValue,
            std::int32_t dec = keepValue) const;
-  /// Makes a servo drive stop a motion that turns its motor. The motion then fails. Despite its name this
-  /// function resets no fault. Other devices ignore this request.
-  void RequestReset() const;
+  /// Makes a servo drive stop a motion that turns its motor. The motion then fails. Other devices
+  /// ignore this request.
+  void HaltMotion() const;
 
   TWFdrvPtr driver;
   int index = 0;

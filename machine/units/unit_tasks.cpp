@@ -176,7 +176,7 @@ void WASHER_TimerTask::WatchCooler() {
   const bool overloaded = ThePlotter->belt.coolerOverload && belt.IsBusy();
   if (overloaded && !overloadReported_) TWFauto_ReportBusError(errorYMotorCooler, 0, 0, 0, {});
   overloadReported_ = overloaded;
-  if (overloaded) belt.RequestReset();  // stops the motion under way
+  if (overloaded) belt.HaltMotion();
 }
 
 void WASHER_TimerTask::PulseAntiFoam() {
@@ -247,8 +247,8 @@ void FOLD_StopTask::Run() {
   if (carriage.IsBusy() && !std::exchange(reported_, true)) {
     TWFauto_ReportBusError(errorFold, foldOnBelt, 0, 0, {});
   }
-  // This stops the carriage. It is repeated in each cycle, so a motion that begins later is stopped as well.
-  carriage.RequestReset();
+  // This is repeated in each cycle, so a motion that begins later is stopped as well.
+  carriage.HaltMotion();
 }
 
 void ESB_Task::Run() {

@@ -72,7 +72,7 @@ void VXK_SafetyWatchTask::WatchHeadsPower() {
 
 void VXK_SafetyWatchTask::WatchFold() {
   if (!fold_.Rises(plotter_.safety.foldSwitch != 0 && carriage_.IsBusy())) return;
-  carriage_.RequestReset();  // stops the motion under way
+  carriage_.HaltMotion();
   TWFauto_ReportBusError(errorFold, foldOnCarriage, 0, 0, {});
 }
 

@@ -10,7 +10,7 @@ TEST(DriverSlot, AnEmptyOneReadsZeroAndTakesNoRequest) {
   const DriverSlot slot;
   const MachineAxis axis = slot.Axis();
   axis.Jog(true);
-  axis.RequestReset();
+  axis.HaltMotion();
   EXPECT_FALSE(axis);
   EXPECT_FALSE(axis.IsBusy());
   EXPECT_EQ(axis.Words().position, 0);

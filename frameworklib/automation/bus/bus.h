@@ -154,7 +154,7 @@ class ACC_BUS {
 
   /// The firmware packages that boards have taken or refused since the program began, each noted together
   /// with its board. A working board does not get such a package again. For the thread that connects.
-  std::set<std::string> installedFirmware;
+  std::set<std::string> triedFirmware;
   /// The number of boards that are getting their firmware just now. A program that ends gives them time,
   /// because a board that is cut off would have no firmware left. Any thread.
   plat::Shared<int> firmwareUpdates = 0;

@@ -82,7 +82,7 @@ int ACC_DEV::UpgradeFirmware(int version, Packages wanted, const Installer& inst
   const int offered = FindFirmwareFile(&path);
   const bool isWanted = wanted == Packages::newer ? offered > version : offered != version;
   if (offered == 0 || !isWanted) return initReady;
-  if (!TheBus.installedFirmware.contains(Installation(*this, path))) return InstallFirmware(path, installer);
+  if (!TheBus.triedFirmware.contains(Installation(*this, path))) return InstallFirmware(path, installer);
   // The board has already taken or refused this package, and still tells another version. If the package were
   // sent again, the update would begin anew after each restart of the buses.
   TWFlogger::Printf(logChannel, "%s: version %d after the update to %d", name.c_str(), version, offered);
@@ -101,7 +101,7 @@ int ACC_DEV::InstallFirmware(const std::string& path, const Installer& installer
   const int result = installer ? installer(path) : InstallOverBus(path);
   TheBus.firmwareUpdates.fetch_add(-1);
   // The board has taken or refused the package, so UpgradeFirmware does not send this package again.
-  if (result == initRestartBus) TheBus.installedFirmware.insert(Installation(*this, path));
+  if (result == initRestartBus) TheBus.triedFirmware.insert(Installation(*this, path));
   return result;
 }
 

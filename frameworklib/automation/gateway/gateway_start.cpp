@@ -34,9 +34,8 @@ constexpr int developmentVersion = 9999;
   return version;
 }
 
-/// Returns the text that stands for a gateway and a firmware package in ACC_BUS::installedFirmware. In spite
-/// of its name, that list also holds packages that a board has refused, so that a working board does not get
-/// them again. The text outlives the link to the gateway, so it names the gateway by its number.
+/// Returns the text that stands for a gateway and a firmware package in ACC_BUS::triedFirmware. The
+/// text outlives the link to the gateway, so it names the gateway by its number.
 [[nodiscard]] std::string Installation(int gateway, const std::string& path) {
   return fmt::format("gateway {} {}", gateway, path);
 }
@@ -169,9 +168,8 @@ IOB204_GATEWAY::Result IOB204_GATEWAY::ReachApplication() {
                                  ACC_DEV::Update::refused) {
       TWFlogger::Printf(logChannel_, "%s refuses %s and keeps its firmware", name_.c_str(),
                         update->path.c_str());
-      // `installedFirmware` also holds refused packages. FindUpdate does not return them again, unless only
-      // the bootloader works.
-      TheBus.installedFirmware.insert(Installation(number_, update->path));
+      // FindUpdate does not return the package again, unless only the bootloader works.
+      TheBus.triedFirmware.insert(Installation(number_, update->path));
     }
     // The next turn of the loop makes new connections. The old ones are still open when the gateway has
     // refused to restart for the update, so they are closed here.
@@ -192,10 +190,9 @@ std::optional<IOB204_GATEWAY::Update> IOB204_GATEWAY::FindUpdate(const char* par
       TheApp->FindUpdatePackage(target == Target::cpu ? cpuPackage : canPackage, accFirmwareExtension, &path);
   // Without a package `newest` is 0. A package of any other version counts as an update, even an older one.
   if (newest == 0 || newest == version) return std::nullopt;
-  // In spite of its name, `installedFirmware` also holds the packages that this gateway has refused. They are
-  // not sent again. But when `version` is missing, only the bootloader works, and the gateway needs the
-  // package all the same.
-  if (version && TheBus.installedFirmware.contains(Installation(number_, path))) return std::nullopt;
+  // A package that this gateway has refused is not sent again. But when `version` is missing, only the
+  // bootloader works, and the gateway needs the package all the same.
+  if (version && TheBus.triedFirmware.contains(Installation(number_, path))) return std::nullopt;
   auto firmware = IOB204_FIRMWARE::Load(path, logChannel_);
   if (!firmware) return std::nullopt;
   if (version) {

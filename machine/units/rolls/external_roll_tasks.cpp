@@ -356,10 +356,9 @@ void EXTUNWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
   // A roll whose direction is not known can't follow the belt, so it counts as not ready.
   SetMachineWarning(roll_.notReadyWarning,
                     Plotter.media.present != 0 && (LacksReadyBit(roll_.safety) || roll_.direction == 0));
-  // A request to reset an axis stops what the axis does.
   if (roll_.WatchEmergency() && !isKeyPressed) {
-    carriage_.RequestReset();
-    belt_.RequestReset();
+    carriage_.HaltMotion();
+    belt_.HaltMotion();
   }
   // OnMediaEnd sets this flag when it logs a fallen dancer. After a rise the next fall is logged again.
   if (dancer_ > aboveLowerLimit) isAtLowerLimit_ = false;
@@ -403,7 +402,7 @@ void EXTWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
   // A roll whose direction is not known can't follow the belt, so it counts as not ready.
   SetMachineWarning(roll_.notReadyWarning, Plotter.media.present != 0 && roll_.direction == 0);
   if (roll_.WatchEmergency() && !isKeyPressed) {
-    carriage_.RequestReset();
+    carriage_.HaltMotion();
     // This withdraws the roll's jog, and sets the drive's stored direction back to its initial value.
     drive_.Jog(false, directionReverse);
   }
@@ -478,8 +477,7 @@ void ExtRollEmergencyTask::Run() {
   const bool usesMedia = !JobRuns() || CurrentJob.mediaPresentAtStart;
   SetMachineWarning(roll_.notReadyWarning,
                     usesMedia && LacksReadyBit(roll_.safety) && Plotter.media.present != 0);
-  // A request to reset the carriage's axis stops the carriage.
-  if (roll_.WatchEmergency()) roll_.plotter.XAxis.Axis().RequestReset();
+  if (roll_.WatchEmergency()) roll_.plotter.XAxis.Axis().HaltMotion();
 }
 
 void EXTROLL_LinkTask::Run() {
