@@ -28,10 +28,11 @@ void LoadInfo();
 /// false when the file could not be written.
 bool SaveInfo();
 
-/// The network adapter over which print jobs come: the first one whose name begins with "DataPort".
+/// The data port, which is the network adapter for browsers and other programs. It is the first adapter whose
+/// name begins with "DataPort".
 inline constexpr const char* dataPortAdapter = "DataPort*";
 /// Returns the system ID, a number by which this computer can be told from others. It is made of the hardware
-/// address of the adapter for print jobs, and is 0 when there is no such adapter.
+/// address of the data port, and is 0 when there is no such adapter.
 [[nodiscard]] inline std::uint32_t SystemId() {
   return SYS_GetAdapterId(dataPortAdapter, /*found=*/nullptr);
 }
