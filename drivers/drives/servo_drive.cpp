@@ -486,8 +486,8 @@ void ServoDrive::EndByFault() {
   if (request_.motion == TWFmotion::jog || request_.motion == TWFmotion::torque) TakeOver(0, request_);
   // A motion usually ends in the phase `end`, in which Step calls End. For a jog or torque Step also logs a
   // line there. But tasks repeat their requests in every cycle, and these lines would fill the log. So a
-  // motion that has not got beyond its first phase ends without the phase `end`. In this phase of a homing
-  // Step also calls CompleteHoming, which does not mark an axis with a fault as homed.
+  // motion that has not got beyond its first phase ends without the phase `end`. A homing that has got
+  // further also passes CompleteHoming in the phase `end`, which does not mark an axis with a fault as homed.
   if (GetPhase() == Phase::init) {
     End(errorDriverFault);
   } else {

@@ -44,9 +44,10 @@ void ServoDrive::StepPositioning() {
   // once when its request was withdrawn (IsReleased), or when it has to halt.
   if (!isUnderWay && IsReleased()) return Go(Phase::end);
   if (!isUnderWay && IsHaltAsked()) return EndHalted();
-  // Later the motor may turn, so the drive has to halt it. In `waitStart` the drive gets the order here. In
-  // `run` StepMove gives this order, and also stops the motor of a jog that was released. A jog that is
-  // released in `waitStart` first goes on to `run`, unless MKT::DelayStart still holds its motor back.
+  // Later the motor may turn, so the drive has to halt it. In the phase `waitStart` the drive gets this order
+  // here, and in the phase `run` it gets the order from StepMove. StepMove also stops the motor of a jog that
+  // was released. So a jog that is released in `waitStart` first goes on to `run`, unless MKT::DelayStart
+  // still holds its motor back.
   if (GetPhase() == Phase::waitStart && HaltIfAsked()) return;
   StepMove();
 }

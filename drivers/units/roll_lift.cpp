@@ -134,13 +134,12 @@ void RollLift::StayDown() {
 }
 
 void RollLift::FollowSelection() {
-  // `appliedMode_` is the mode that became active last. `previousMode` is the one that was selected when the
-  // roll came down or when "play" was pressed.
+  // `appliedMode_` is the mode that became active last. `previousMode` counts as the job's mode. It was
+  // selected when the roll came down or when "play" was pressed.
   const std::uint8_t selected = words.mode, previous = words.previousMode;
   if (selected == appliedMode_) return;
   // During a job the operator may switch the job's mode off and on again, but not change to the other mode.
-  // `previous` counts as the job's mode. While `previous` is "off", the operator may choose any mode, which
-  // then becomes the job's.
+  // But while the job's mode is "off", the operator may choose any mode, which then becomes the job's.
   const bool keepsMode =
       previous == rollOff || selected == rollOff || (appliedMode_ == rollOff && selected == previous);
   if (!keepsMode && CurrentJob.isAtWork) return;

@@ -32,9 +32,9 @@ class RollReturnSpeed {
   struct Cut {
     int rpm = 0, depth = 0;
   };
-  /// Lowers the return speed, and returns by how much. The nearer the roll is to the minimum, the more the
-  /// speed is lowered, but by `least` rpm at least. Returns nothing when the roll is not near the minimum, or
-  /// when the speed would become too low.
+  /// Lowers the return speed of a roll that is near the minimum of its range, and returns by how much. The
+  /// nearer the roll is to the minimum, the more the speed is lowered, but by `least` rpm at least. Returns
+  /// nothing when the roll is not near the minimum, or when the speed would become too low.
   std::optional<Cut> SlowDown(std::int32_t position, int least);
 
   RollFrame& frame_;

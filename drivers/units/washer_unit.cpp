@@ -199,7 +199,8 @@ void WasherUnit::WatchDrawer() {
   if (!isRaised) return;
   Log(logAlways, "drawer out of position!");
   words.WasherRaiseOutput = 0;
-  // Without an error a move up would now end as if the drawer had arrived, because output and sensor agree.
+  // Without this error, a move up that is under way would end as if the washer had arrived: the output is 0
+  // now, so it agrees with the sensor of a washer that is down.
   if (raise_.Is(RaiseState::run) && raiseRequest_.target != 0) SetAxisError(raise, errorDriver, drawerOut);
 }
 
@@ -369,8 +370,8 @@ void WasherUnit::RunBrushes(bool on) {
 }
 
 void WasherUnit::HaltBrushes() {
-  // While `brushStop` is set, the brushes turn only when the belt runs. But a belt that is only slowing down
-  // after the emergency must not start them.
+  // The halt lasts until the belt stands. Below it sets `brushStop`, with which the brushes turn only while
+  // the belt runs. A belt that is only slowing down after the emergency must not start them.
   const bool isHalted = Plotter.emergencyHalt != 0 || (isHalted_ && belt_ != nullptr && belt_->IsBusy(0));
   const bool wasHalted = std::exchange(isHalted_, isHalted);
   // The words are reset once more in the cycle after the halt, because FollowBrushStop may have asked for the
@@ -401,9 +402,9 @@ void WasherUnit::ServeBrushRequests() {
     wantsBrushStart_ = false;
   }
   // The brushes stop when the belt has ended its advance. IsMoving is true during an advance, but not during
-  // a feed, which is a jog. While `brushStop` is set and the belt stands, FollowBrushStop wants a stop in
-  // every cycle. So a start that the lines above have asked for is taken back here, before the inverter's
-  // driver has seen it.
+  // a feed, which is a jog. While the word `brushStop` is set (see FollowBrushStop) and the belt stands,
+  // FollowBrushStop wants a stop in every cycle. So a start that the lines above have asked for is taken back
+  // here, before the inverter's driver has seen it.
   if (wantsBrushStop_ && (belt_ == nullptr || !belt_->IsMoving(0))) {
     StopWashing();
     RunBrushes(false);

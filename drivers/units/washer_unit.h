@@ -111,7 +111,8 @@ class WasherUnit : public CompositeDriver {
   }
   /// Stops the brushes in an emergency, however short it is, and forgets what would start them again.
   void HaltBrushes();
-  /// Starts and stops the brushes when they are switched by hand, or when FollowBrushStop wants it.
+  /// Starts and stops the brushes when they are switched by hand, or when FollowBrushStop wants a start or a
+  /// stop.
   void ServeBrushRequests();
   /// Follows the word `brushStop`, which is set at the end of a feed, in a pause and in an emergency. While
   /// this word is set, the brushes turn only when the belt runs. From the next cycle on ServeBrushRequests

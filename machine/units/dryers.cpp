@@ -45,8 +45,8 @@ DryerHeater::Media DryerHeater::WatchBelt() {
 void VX3_DryerTask::Run() {
   if (thermalSwitch_.Rises(Plotter.thermalSwitch))
     TheApp->RaiseErrorArg(errorDryer, dryerThermalProtection, {});
-  // WatchBelt may enable the heater again below. So it is disabled in each cycle in which the switch is
-  // tripped, before the heater could go on.
+  // While the switch is tripped, WatchBelt may enable the heater at the end of each cycle. The heater could
+  // then go on in the next cycle, so it is disabled here first.
   if (Plotter.thermalSwitch) heater_.Disable();
   // The machine's settings tell whether the dryer holds a set temperature or runs at a share of its power.
   holdsTemperature_ ? HoldTemperature() : heater_.RunDutyCycle();

@@ -93,7 +93,7 @@ class HeadsCleaning {
   [[nodiscard]] Restore RestoreThread(Restore first, InkSelection purged);
   /// Opens the tanks to the air until the pressure of the purge has gone.
   [[nodiscard]] bool RestoreAtmospheric(InkSelection purged);
-  /// Puts the tanks under vacuum, until the ink is held in the nozzles again.
+  /// Puts the tanks under vacuum, and waits until the ink is held in the nozzles again.
   [[nodiscard]] bool RestoreNegative(InkSelection purged);
   /// Waits until the tanks have the pressure that `isReached` looks for. A machine without a pressure unit
   /// has no sensor that `isReached` could read, so it waits for `blindMs` milliseconds instead. Returns false

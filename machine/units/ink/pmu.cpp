@@ -112,8 +112,8 @@ void PMU_CycleTask::Run() {
     case State::waitReset: WaitForReset(); break;
   }  // clang-format on
 
-  // The unit has been set up in `idle` and in all states that follow it in the list. After a fault the
-  // controller pauses by itself.
+  // From `idle` on, the unit has been set up, so the controller of the meniscus runs. `fault` is one of these
+  // states too, but the controller pauses by itself during a fault.
   if (!meniscus_.Run(state_.Get() >= State::idle)) Fail(pmuNegativePressureLost);
   // During a calibration by hand the page writes the status.
   if (!pmu_.calibrationHold) ShowStatus();

@@ -292,7 +292,8 @@ void ROLL_ControlTask::UpdateWarnings() {
 
 void ROLL_ControlTask::RunManagers() {
   unwinder_.Step();
-  // `winder_` also runs the front winder, but only on a machine that has the other winder too.
+  // `winder_` runs the winder that belongs to `WinderDrv`, and the front winder as well. A machine without
+  // the former does not run the front winder either.
   if (plotter_.WinderDrv.IsSet()) winder_.Step();
   if (feeder_) feeder_->Step();
 

@@ -51,8 +51,8 @@ bool RollManager::IsDone() const {
   if (!drive_) return true;
   const int request = roll_.EnableAutoMode;
   if (request == rollsManual) return state_.Get() < State::enterAuto;
-  // The third request, `rollsRequestAutomatic`, asks for a new search. It becomes `rollsAutomatic` when that
-  // search begins, so until then the roll is not done.
+  // The third request, `rollsRequestAutomatic`, asks the roll to search its set-point anew. The request
+  // becomes `rollsAutomatic` when that search begins, so until then the roll is not done.
   return request == rollsAutomatic && state_.Is(State::automatic);
 }
 
