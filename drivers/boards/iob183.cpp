@@ -107,7 +107,8 @@ IOB183::IOB183(std::string_view name, int id, std::string_view address)
   // `homingNotEnded`. When the home switch is not found, SearchHomeSwitch raises the error with the sub-code
   // `switchNotFound`.
   homeTimeoutSubCode_ = homingNotEnded;
-  // The base class has offered the digital channels already.
+  // The two analog channels are the temperature and the humidity that the board measures. The base class has
+  // offered the digital channels already.
   OfferChannels(analogIn, environment_, {.count = 2});
   DescribeIo(statusRows);
   DescribeIo(inputRows);
@@ -161,16 +162,17 @@ ACC_FIELD IOB183::ReadyInput() const {
 }
 
 int IOB183::SetUp() {
+  // With old firmware the input that tells that the motor is ready lies in another place (ReadyInput).
   hasOldReadyInput_ = HasOldFirmware();
-  // This lets a board on the computer's own CAN bus exchange process data. A CANopen node takes settings
-  // before and after its start, so the start need not come last.
+  // StartNode lets a board on the computer's own CAN bus exchange process data. The board still takes
+  // settings after that.
   device->StartNode();
   // The defaults are written before the dictionary (LoadConfiguration), so the dictionary can replace them.
   device->SendSdoList(defaults);
   if (const int result = LoadConfiguration(); result != initReady) return result;
-  // LoadConfiguration has put the axis's configuration word into `configuration_`. TWFaxis::option is 0 on
-  // machines that do not use this board's motor. Two more bits of the word are set then. What they do is up
-  // to the board's firmware.
+  // LoadConfiguration has put the axis's configuration word into `configuration_`. On machines that do not
+  // use this board's motor, TWFaxis::option is 0, and the driver sets two more bits of this word. What these
+  // bits do is up to the board's firmware.
   Write(configuration_, configuration_.value | (axes[0].option == 0 ? configureWithoutOption : 0));
   // With a threshold of 0 the board keeps the one that it has.
   if (analogThreshold_ != 0) Write(analogThreshold, analogThreshold_);
@@ -249,8 +251,8 @@ void IOB183::InitHome() {
   Write(object::homeSpeed2, axis.homeValue1);
   WriteRamps(axis.homeAcc, axis.homeDec);
   commands_.Set(command::run, true);
-  // The board already gets speed and direction of the jog towards the home switch. If the axis is not on the
-  // switch, RunOwnState orders this jog after a pause, and gives both again.
+  // The board now gets speed and direction for a jog towards the home switch. RunOwnState orders this jog
+  // after a pause, if the axis is not on the switch then.
   SetSpeed(axis.homeValue2, /*reverse=*/true);
   Log(logProgress, "Home");
   state_.Go(State::homeSetParms);
@@ -261,8 +263,8 @@ void IOB183::SearchHomeSwitch() {
     // The board has begun the jog, so the driver clears the order. The jog itself runs on until "Stop Jog".
     commands_.Set(command::startJog, false);
   } else if (state_.HasLasted(beginTimeout)) {
-    // No jog runs. Either it has never begun, or it has ended before the driver has seen the axis on the
-    // switch. An error of the board also ends the jog, and is not told apart here.
+    // The time to begin the jog is over, and no jog runs. Either the jog has never begun, or the board has
+    // ended it, for example because of an error. The homing fails in both cases.
     return Fail("Home Execution Begin Timeout (search phase)", errorHomeNotStarted);
   } else if (commands_.IsSet(command::startJog)) {
     return;  // the jog has not begun yet

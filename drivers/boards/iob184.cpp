@@ -161,8 +161,8 @@ bool IOB184::HasEeprom() const {
 }
 
 // The bank holds each value and then its inverse, so that a reader can tell a calibration from an erased or
-// damaged bank. The log has numbers of its own for these failures: bank 0 is "bank:1", a value is "slot:1",
-// and an inverse is "slot:2".
+// damaged bank. When a write fails, the log calls bank 0 "bank:1", each value "slot:1" and each inverse
+// "slot:2".
 bool IOB184::WriteCalibration(std::int32_t raw, std::int32_t mbar) {
   if (!HasEeprom()) return false;
   const std::int32_t values[] = {raw, ~raw, mbar, ~mbar};

@@ -98,8 +98,8 @@ bool IOB196::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answ
 
 int IOB196::SetUp() {
   const TWFaxis& axis = axes[0];
-  // This lets a board on the computer's own CAN bus exchange process data. A CANopen node takes settings
-  // before and after its start, so the start need not come last.
+  // StartNode lets a board on the computer's own CAN bus exchange process data. The board still takes
+  // settings after that.
   device->StartNode();
   // The defaults are written before the dictionary (LoadConfiguration), so the dictionary can replace them.
   device->SendSdoList(defaults);
@@ -199,11 +199,13 @@ void IOB196::EndMove() {
   // An axis that does not rotate keeps its encoder's value. So does one whose move has failed, because it is
   // not at its target.
   if (revolution == 0 || failure_ != 0) return End();
-  // The encoder is set to the place that the axis now has within one revolution. After an absolute move that
-  // is the target's place, even if the axis has stopped just past the target. Otherwise a second move to the
-  // same target would make a whole revolution (TargetFor). The target of a relative move is only a distance,
-  // so the position tells the place then. An axis that turns in reverse has positions below 0, and the
-  // remainder keeps this sign.
+  // TargetFor adds one revolution to a target at most. So after each successful move the encoder is set back
+  // to a value within one revolution.
+  //
+  // After an absolute move the encoder gets the value of the target, even if the axis has stopped just past
+  // the target. Otherwise a second move to the same target would make a whole revolution. The target of a
+  // relative move is only a distance, so the encoder's own value is used then. An axis that turns in reverse
+  // has positions below 0, and the remainder keeps this sign.
   const bool isAbsolute = request_.mode == moveAbsolute;
   OrderEncoder((isAbsolute ? commands_.Get(command::target) : axes[0].position.load()) % revolution);
   state_.Go(State::moveResetEncoder);

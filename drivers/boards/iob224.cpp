@@ -87,8 +87,8 @@ IOB224::IOB224(std::string_view name, int id, std::string_view address)
   OfferChannels(digitalOut, outputs_);
   OfferChannels(analogOut, analogOutputs_);
   DescribeIo(ioRows);
-  // The driver has no names for this board's objects. So the file into which the monitor dumps them stays
-  // empty. Its extension is "ccr". Without this table there would be no file.
+  // The driver has no names for this board's objects. So the monitor's dump of them is an empty file, with
+  // the extension "ccr".
   AddSdoTable({}, "ccr");
 }
 

@@ -324,9 +324,7 @@ void IOB231::StopWithoutSetPointOrOnAlarm() {
 
 void IOB231::LogController() {
   constexpr int periodMs = 60'000;
-  // A controller that is told to run gets a line once a minute. Otherwise there is a line in every cycle in
-  // which the controller could run, because it has a set point and no alarm. That can be many lines, but only
-  // at a high debug level.
+  // While the controller is off, there can be a line in every cycle, but only at a high debug level.
   const bool isDue =
       control_.IsSet(run) ? logTimer_.Tick(periodMs) : control_.IsSet(setPoint) && !status_.IsSet(alarmed);
   if (!isDue) return;

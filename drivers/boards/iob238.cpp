@@ -90,7 +90,7 @@ bool IOB238::SetConfig(std::string_view name, TWFvalues values) {
     return false;
   }
   // The name is the prefix of an event, followed by a contact or a button, as in "OnPress:3.1" or
-  // "OnChange:3".
+  // "OnChange:3". At most one of `eventKeys` fits a name.
   bool isKnown = false;
   for (const EventKey& key : eventKeys) {
     const auto numbers = After(key.prefix, name);
@@ -165,9 +165,8 @@ void IOB238::Process() {
     if (leds_[i] != nullptr) outputs_.Set({ledBits * i, ledBits}, *leds_[i]);
   }
   // PressedContacts has to be called in every cycle, even while its result does not count yet. A contact can
-  // also be pressed by a variable that was added to it, such as that of another unit's key. While the
-  // variable is 0, each call takes a new mandate for its next press (HeldKey). Without these calls, a press
-  // that follows a stop in this time would not count.
+  // also be pressed by a variable, such as that of another unit's key. After a stop, PressedContacts has to
+  // see the variable at 0 once. Otherwise the next press by this variable would not count (HeldKey).
   const std::uint64_t pressed = PressedContacts();
   if (AreInputsOlderThanTheStart()) return;
 
@@ -190,7 +189,7 @@ bool IOB238::AreInputsOlderThanTheStart() {
   if (!firstContacts_) return false;
   hasReceived_ = hasReceived_ || device->rxChanged != 0;
   // The inputs are as new as the start's reading when they equal it. If a contact has changed in between,
-  // they may never do so. So the wait ends a second after the first inputs have come.
+  // the inputs may never equal the reading. So the wait ends a second after the first inputs have come.
   if (inputs_.Get(allContacts) == firstContacts_ || catchUpTimer_.TickIfEnabled(hasReceived_, patienceMs)) {
     firstContacts_.reset();
   }
@@ -200,10 +199,10 @@ bool IOB238::AreInputsOlderThanTheStart() {
 std::uint64_t IOB238::PressedContacts() {
   std::uint64_t pressed = inputs_.Load() & allContacts.Mask();
   for (ExtraInput& input : extraInputs_) {
-    // While a variable is set, its contact counts as pressed. But a variable that is set when a stop comes,
-    // such as the opening of a cover, has to become 0 first: until then MayMove returns false. MayMove is not
-    // told that a cover is still open (`isHalted`), because a contact moves nothing by itself. Whoever moves
-    // an axis for the contact has to look for an open cover himself.
+    // While a variable is set, its contact counts as pressed. But after a stop, such as the opening of a
+    // cover, a variable that was already set has to become 0 first: until then MayMove returns false. MayMove
+    // is not told that a cover is still open (`isHalted`), because a contact moves nothing by itself. Whoever
+    // moves an axis for the contact has to look for an open cover himself.
     if (input.key.MayMove(*input.variable != 0, /*isHalted=*/false))
       pressed |= std::uint64_t{1} << input.contact;
   }

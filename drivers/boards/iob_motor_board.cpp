@@ -142,9 +142,9 @@ void IobMotorBoard::LogChangedWords() {
 }
 
 void IobMotorBoard::RunIdle() {
-  // The time of `state_` begins when the axis becomes idle, so it tells how long the board has had to end its
-  // last order. While the axis stands and there is no request, each cycle starts the time anew (ResetTimer
-  // below). When a request comes then, the time tells how long this request has been waiting.
+  // `state_` measures how long the board has had to end its last order or, if the axis stood already, how
+  // long the next request has been waiting. For this, ResetTimer starts the time anew in each cycle in which
+  // the axis stands and there is no request.
 
   // The board may not have seen yet that its last order was taken back, and could still begin it. So the axis
   // counts as standing only after the board has had the time to see that.
@@ -249,11 +249,11 @@ void IobMotorBoard::RunState() {
 
 void IobMotorBoard::FollowWithdrawal() {
   using enum State;
-  // In the states `endings` there is nothing left to break off. In the states `underWay` the board has begun
-  // the motion, and machine control decides whether a stop halts this axis. If so, it releases a jog, and
-  // gives up a homing or move (TWFdrv::Abandon), which this function then ends. In all other states a stop
-  // ends the motion here, also while the IOB183 turns the axis to search for the home switch.
+  // In these states there is nothing left to break off.
   constexpr State endings[] = {idle, homeEnd, jogEnd, moveEnd, moveResetEncoder};
+  // In these states the board has begun the motion, and machine control decides whether a stop halts this
+  // axis. If so, machine control releases a jog, and gives up a homing or move (TWFdrv::Abandon), which this
+  // function then ends.
   constexpr State underWay[] = {homeWaitEnd, jogWaitRelease, jogWaitEnd, moveWait};
   const auto isOneOf = [&](std::span<const State> states) {
     return std::ranges::count(states, state_.Get()) != 0;
@@ -261,7 +261,9 @@ void IobMotorBoard::FollowWithdrawal() {
   if (isOneOf(endings)) return;
   const Request newest = CurrentRequest(0, request_.motion);
   const bool isStillAsked = newest.on && newest.ticket == request_.ticket;
-  // `failure_` becomes the result of the request. Unlike in FailWith, it is not raised as an error.
+  // In all other states a stop ends the motion here, also while the IOB183 turns the axis to search for the
+  // home switch. `failure_` becomes the result of the request. Unlike in FailWith, it is not raised as an
+  // error.
   if (!isOneOf(underWay) && HasBeenStopped(request_)) {
     failure_ = NotStarted(request_.motion);
   } else if (request_.motion == TWFmotion::jog || isStillAsked) {
@@ -367,9 +369,9 @@ void IobMotorBoard::OrderJog() {
     if (!CurrentRequest(0, TWFmotion::jog).on) state_.Go(State::jogEnd);
     return;
   }
-  // Without such a wait the order follows StartJog after a few milliseconds. A jog that was released in this
-  // short time is ordered all the same, so even a very short touch moves the axis a little. WaitForJogRelease
-  // then ends the jog.
+  // If the board shows no error, the order follows StartJog after a few milliseconds. A jog that was released
+  // in this short time is ordered all the same, so even a very short touch moves the axis a little.
+  // WaitForJogRelease then ends the jog.
   commands_.Set(command::startJog, true);
   state_.Go(State::jogWaitExec);
 }
@@ -489,8 +491,8 @@ void IobMotorBoard::FailWith(TWFdriverError code, int subCode) {
   const bool isOrdered = Executes() || commands_.Get(command::motions) != 0;
   // After an error that the driver has found itself, such as a time-out, the board may go on with its order.
   // So TakeOrderBack also takes the motor's power, and the next request waits until the board has had the
-  // time to see that. An error that the board reports (errorDriver) needs neither: the board has already
-  // ended the motion, and is not told to move again before it has reset its error.
+  // time to see that. After an error that the board reports (errorDriver) the order need not be taken back:
+  // the board has already ended the motion, and is not told to move again before it has reset its error.
   if (code != errorDriver && isOrdered) TakeOrderBack();
   commands_.Set(command::motions, 0);
   GoToEnd();

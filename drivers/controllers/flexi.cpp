@@ -117,7 +117,8 @@ FLEXI::FLEXI(std::string_view name, int id, std::string_view address)
 }
 
 void FLEXI::DescribeDevices(int first, int last) {
-  // Each device has one status byte, so the bytes of the devices before `first` are skipped.
+  // The second object that the controller sends holds one status byte for each device. The bytes of the
+  // devices before `first` are skipped.
   DescribeIo(std::array{io::Title("Devices"), io::Received(2), io::Skip(8 * (first - firstDevice))});
   // Each name is for a field that is 1 bit long.
   for (int number = first; number <= last; ++number) {

@@ -59,7 +59,8 @@ std::shared_ptr<GFX4> GFX4::Create(std::string_view name, int id, std::string_vi
 GFX4::GFX4(std::string_view name, int id, std::string_view address)
     : FieldDriver(name, id, address, ACC_DEV::nodeGuarding), dictionary_(*this, dictionaryKind) {
   for (int number = 1; Zone & zone : zones_) {
-    // With `latestValue` the cycle sees only the newest state of the zone, and none of the older ones.
+    // Only the newest state of the zone counts. Without `latestValue` the states would wait in a queue, and
+    // the cycle would see one after the other.
     device->AddRxPDO(&zone.state, 0, ACC_RXPDO::latestValue);
     device->AddTxPDO(&zone.commands);
     // Each zone counts as a module with one channel in each direction: the first word that the controller

@@ -41,8 +41,9 @@ std::shared_ptr<MSA501> MSA501::Create(std::string_view name, int id, std::strin
 
 MSA501::MSA501(std::string_view name, int id, std::string_view address)
     : FieldDriver(name, id, address, ACC_DEV::nodeGuarding) {
-  axes[0].encoderRefresh = 500;  // ms
-  // With `latestValue` the cycle sees only the newest position and speed, and none of the older ones.
+  axes[0].encoderRefresh = 500;  // ms between two positions that the sensor sends
+  // Only the newest position and speed count. Without `latestValue` the values would wait in a queue, and the
+  // cycle would see one after the other.
   device->AddRxPDO(&values_, 0, ACC_RXPDO::latestValue);
   DescribeIo(ioRows);
   RegisterErrors("$u|<Device error>", errorRows);

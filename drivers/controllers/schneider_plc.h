@@ -59,7 +59,7 @@ class SchneiderPLC : public FieldDriver, public MODBUS_LINK {
   /// when all attempts in 10 s have failed, which becomes a bus error.
   [[nodiscard]] bool Dial();
   /// Asks the PLC for the state of its analog channels, and returns it as 18 digits. They are the answer to
-  /// "IO_Alarms". Returns an empty text when the PLC could not be asked.
+  /// "IO_Alarms". The program only logs them. Returns an empty text when the PLC could not be asked.
   [[nodiscard]] std::string ReadAlarms();
 
   const std::string networkAddress_;

@@ -183,7 +183,7 @@ LXM32::LXM32(std::string_view name, int id, std::string_view address, Model mode
   using Rows = std::span<const io::Row>;
   // These tables describe the process data for the monitors. With the option "EnableAnticipation" the drive
   // reports when a move is nearly at its target. For that it gets two positions to watch for (`registerIo`),
-  // in place of the ramps (`rampIo`). `forwardRegister_` and `reverseRegister_` have no part in this.
+  // in place of the ramps (`rampIo`). `forwardRegister_` and `reverseRegister_` hold other positions.
   DescribeIo(motionIo);
   DescribeIo(anticipates_ ? Rows(registerIo) : Rows(rampIo));
   DescribeIo(model == Model::m ? Rows(moduleIo) : Rows(baseIo));

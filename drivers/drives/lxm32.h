@@ -106,13 +106,13 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   [[nodiscard]] bool SetConfigFile(std::string_view key, TWFvalues values);
   /// Brings the axis back when something has turned its motor since the last motion: moves it to where its
   /// last move, jog or torque has ended, and waits for that. `range` limits how far the axis may go. Does
-  /// nothing when the way is not shorter than that, or when another move is requested. This carries out the
-  /// command of the same name of SetConfig, which the program does not use at present.
+  /// nothing when the way is not shorter than `range`, or when another move is requested. This carries out
+  /// the command of the same name of SetConfig, which the program does not use at present.
   void MoveToLastPositionIfWithinRange(std::int32_t range, std::int32_t speed);
   /// Makes up the rest of a move that was halted or cut short: moves the axis to the target of its last move,
   /// and waits for that. If another move is still requested, this one takes its place. `range` limits how far
-  /// the axis may go. Does nothing when the way is not shorter than that, or when the target is not known, as
-  /// after a jog or homing. This carries out the command of the same name of SetConfig, which the program
+  /// the axis may go. Does nothing when the way is not shorter than `range`, or when the target is not known,
+  /// as after a jog or homing. This carries out the command of the same name of SetConfig, which the program
   /// does not use at present.
   void MoveToLastRequestedPosition(std::int32_t range, std::int32_t speed);
   /// Returns the highest position that the drive's counter reaches, in units.
@@ -217,8 +217,8 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   void PrepareJogPosition();
   /// Starts the position register for the direction of the move, if the machine's configuration has enabled
   /// that register, and stops the other. While a register is started, the drive compares its position with
-  /// the register's two values (see PositionRegister). No family of machines enables such a register at
-  /// present, and the program does not read the result.
+  /// the register's two values (see PositionRegister). The registers serve the settings
+  /// "ForwardPositionRegister" and "ReversePositionRegister", which no family of machines uses at present.
   void StartPositionRegister();
   void StopPositionRegisters();
   /// Has the drive tell when the motor is only `distance` units away from the target. Those who wait for the

@@ -101,11 +101,12 @@ void LXM32::PowerUpHeld() {
     Log(logSteps, "%s Driver Power", isJog ? "Jog" : "Torque");
     return Go(Phase::waitMode);
   }
-  // A jog fails when the drive has no power after `longestJogPowerUpMs`. A torque may wait for its power
-  // until it is released or halted, or until the drive shows an error. At first the error bit may still be
-  // left over from a former motion. So it only counts when `staleErrorMs` have passed since it was first
-  // seen: HasLasted counts from its first call in this phase, and a torque does not call it before.
+  // A jog fails when the drive has no power after `longestJogPowerUpMs`.
   if (isJog && !hasPower && HasLasted(longestJogPowerUpMs)) return FailByFault("Jog wait power");
+  // A torque may wait for its power until it is released or halted, or until the drive shows an error. At
+  // first the error bit may still be left over from a former motion. So it only counts when `staleErrorMs`
+  // have passed since it was first seen: HasLasted counts from its first call in this phase, and a torque
+  // does not call it before.
   if (!isJog && Shows(status::error) && HasLasted(staleErrorMs)) return FailByFault("Torque wait power");
   // When the drive has power, it only has to take the order for the operating mode. If that takes too long,
   // jog and torque fail alike.
@@ -172,8 +173,7 @@ void LXM32::OnEnd(TWFmotion motion) {
   if (motion == TWFmotion::jog || motion == TWFmotion::home) lastRequestedPosition_.set(std::nullopt);
   isMoveCutShort_ = false;  // the command "CutMoveShort" does not concern the next motion
   // Every homing ends without power, because the motor could otherwise search on after a homing that has
-  // failed. ServoDrive gives the idle axis its power back while the axis's word `power` is set. The place
-  // where a homing ends is not noted.
+  // failed. ServoDrive gives the idle axis its power back while the axis's word `power` is set.
   if (motion == TWFmotion::home) return SwitchOff();
   // The command "MoveToLastPositionIfWithinRange" of SetConfig can bring the axis back to this place later.
   endPosition_ = StatusPosition();

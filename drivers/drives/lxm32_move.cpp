@@ -111,7 +111,7 @@ void LXM32::Anticipate(std::int64_t distance) {
 
   // `mark` does not lie ahead when the whole way is shorter than `distance`, or when `mark` lies beyond the
   // end of the position counter's range and has run over. The driver then ignores the register, so those who
-  // wait for the move wait for its end. The log tells of that only for a move forward.
+  // wait for the move wait for its end.
   const bool isAhead = goesForward ? mark > here : mark < here;
   if (!isAhead) {
     if (goesForward) Log(logProgress, "Anticipation aborted for pos<ant");

@@ -47,7 +47,8 @@ constexpr ACC_DEV::PdoMapping anticipationMapping[] = {
 /// Returns the objects that are different in the model M, because they also carry the values of its I/O
 /// module.
 [[nodiscard]] constexpr std::array<ACC_DEV::PdoMapping, 2> ModuleMapping(bool hasAnalogOutputs) {
-  // The analog outputs take the places of the commands that start and stop position registers.
+  // The analog outputs take the places of the commands that start and stop position registers. The driver
+  // sends no such commands then.
   const std::uint32_t first = hasAnalogOutputs ? Mapped(0x304F, 36, 16) : Mapped(0x300B, 12, 16);
   const std::uint32_t second = hasAnalogOutputs ? Mapped(0x304F, 46, 16) : Mapped(0x300B, 13, 16);
   return {{
@@ -133,8 +134,8 @@ bool LXM32::MapProcessData() {
       {nodeReceives, 4, 0x500, onChange},
   };
   // The base mapping fits all models. With the option "EnableAnticipation" and in the model M, single objects
-  // then get other values to carry. The drive already has `communication` by then, so these calls may pass it
-  // again or leave it out.
+  // then get other values to carry. The drive already has `communication` by then, so it makes no difference
+  // that one of these calls passes it once more and the other does not.
   return device->ConfigurePDOs(communication, baseMapping) &&
          (!anticipates_ || device->ConfigurePDOs(communication, anticipationMapping)) &&
          (model_ != Model::m || device->ConfigurePDOs({}, ModuleMapping(hasAnalogOutputs_)));

@@ -287,9 +287,9 @@ void ServoDrive::KeepIdlePower() {
   // A drive with a fault gets no power, whatever the command says. This cannot cut the reset of the fault
   // short, because Process does not call this function during such a reset.
   if (axis_.fault != 0) return SetControl(control::off);
-  // This order replaces the whole control word, so it also cuts off a reset that is under way. Most commands
-  // reset the drive again before they begin a motion. A reset that is asked for later in the halt is not cut
-  // off: the last line of this function keeps the reset's bit.
+  // This order replaces the whole control word, so it also ends a reset that is under way. Most commands
+  // reset the drive again before they begin a motion. A reset that begins later in the halt goes on, because
+  // the last line of this function keeps its bit.
   if (mustLosePower) return SwitchOff(HaltedControl());
   // The command Power is set. It gives the drive power, except during a halt, in which the drive stays
   // without power.
@@ -484,13 +484,13 @@ void ServoDrive::FailByFault(const char* label) {
 void ServoDrive::EndByFault() {
   // A jog or torque that was requested again while this one was under way ends together with this one.
   if (request_.motion == TWFmotion::jog || request_.motion == TWFmotion::torque) TakeOver(0, request_);
-  // A motion usually ends in the phase `end`, in which Step calls End. For a jog or torque Step also logs a
-  // line there. But tasks repeat their requests in every cycle, and these lines would fill the log. So a
-  // motion that has not got beyond its first phase ends without the phase `end`. A homing that has got
-  // further also passes CompleteHoming in the phase `end`, which does not mark an axis with a fault as homed.
   if (GetPhase() == Phase::init) {
+    // The motion has not got beyond its first phase, so it ends without the phase `end`. In that phase a jog
+    // or torque logs a line. Tasks repeat their requests in every cycle, and these lines would fill the log.
     End(errorDriverFault);
   } else {
+    // In the phase `end` Step calls End. A homing also passes CompleteHoming there, which does not mark an
+    // axis with a fault as homed.
     Go(Phase::end);
     Step();
   }

@@ -37,8 +37,8 @@ void ServoDrive::TakeHomePosition() {
     // belongs to an older request, because no axis of the machine is homed both on the spot and by its home
     // switch.
     if (wanted->ticket > request_.ticket) TakeOver(0, request_);
-    // HomeFrom names a sensor. Its position is read only now, because the motor may have turned since the
-    // request. The command "HomePosition" of SetConfig gives the position itself.
+    // The request names either a sensor or the position itself. A sensor's position is read only now, because
+    // the motor may have turned since the request.
     homePosition_ = wanted->sensor ? wanted->sensor->axes[0].position.load() : wanted->position;
     wanted.reset();
   });
@@ -86,8 +86,8 @@ void ServoDrive::StepHoming() {
 bool ServoDrive::SetHomePosition() {
   if (!homePosition_) {
     // This homing searches for the home switch, and the drive needs its own method for that.
-    // RestoreHomingMethod empties `ownHomingMethod_`, unless the drive refuses to take its own method back.
-    // Such a drive would home on the spot instead of searching, so the homing must not begin.
+    // If `ownHomingMethod_` is still set after RestoreHomingMethod, the drive has refused to take this method
+    // back. It would then home on the spot instead of searching, so the homing must not begin.
     RestoreHomingMethod();
     return !ownHomingMethod_;
   }

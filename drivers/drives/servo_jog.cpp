@@ -196,9 +196,9 @@ void ServoDrive::FollowJogSpeed() {
     adjustPeriod_.Reset();
     AdjustJogSpeed();
   } else if (!IsJogAdjusted() && wanted != jogSpeed_) {
+    // While no step is set (IsJogAdjusted), the jog follows the axis's word `jogSpeed`.
     jogSpeed_ = WithinJogLimits(wanted);
-    // While no step is set (IsJogAdjusted), the jog follows the axis's word `jogSpeed`. This word shall show
-    // the limited speed, unless another thread has asked for a new one since.
+    // The word shall show the limited speed, unless another thread has asked for a new speed since.
     std::ignore = axis_.jogSpeed.compare_exchange(wanted, jogSpeed_);
     Log(logWords, "Jog speed changed (%d)", jogSpeed_);
   }

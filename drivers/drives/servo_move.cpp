@@ -46,8 +46,9 @@ void ServoDrive::StepPositioning() {
   if (!isUnderWay && IsHaltAsked()) return EndHalted();
   // Later the motor may turn, so the drive has to halt it. In the phase `waitStart` the drive gets this order
   // here, and in the phase `run` it gets the order from StepMove. StepMove also stops the motor of a jog that
-  // was released. So a jog that is released in `waitStart` first goes on to `run`, unless MKT::DelayStart
-  // still holds its motor back.
+  // was released. So a jog that is released in `waitStart` first goes on to `run`. But if the motor still
+  // waits to begin together with a second motor (MKT::DelayStart), the jog ends without having moved
+  // anything.
   if (GetPhase() == Phase::waitStart && HaltIfAsked()) return;
   StepMove();
 }
@@ -101,9 +102,9 @@ void ServoDrive::FollowMoveRequest() {
     // The jog ends, and the motor goes on to the target of the move.
     Finish(0, request_.ticket);
   } else if (isMoveSignalled_ && move.mode != moveAbsolute && goal_ == Goal{move.target, true}) {
-    // An equal request usually only repeats the one under way, and this move then serves for both. But here
-    // whoever has waited for the move was let go before its end. So the equal request is one more step of the
-    // same length, which begins when this move has ended.
+    // An equal request usually only repeats the one under way, and this move then serves for both. But
+    // SignalMove has already let go whoever waited for this move, before its end. So the equal request is one
+    // more step of the same length, which begins when this move has ended.
     return;
   }
   // The former move needs no Finish of its own: the Finish of the newer move also lets those go who still
@@ -156,8 +157,8 @@ bool ServoDrive::IsFreeForSetPoint() const {
 
 void ServoDrive::GiveSetPoint(bool immediately) {
   SendGoal();
-  // NoteTakenGoal works out from `origin_` where a relative move will end. The first set-point of a move is
-  // treated differently from the later ones, so the set-points are counted.
+  // NoteTakenGoal works out from `origin_` where a relative move will end. That is possible only for the
+  // first set-point of a move, so the set-points are counted.
   ++givenSetPoints_;
   origin_ = StatusPosition();
   // `immediately` and `relative` may still be set from the former set-point, so both are cleared first.
@@ -211,11 +212,13 @@ void ServoDrive::LimitAcknowledge(const char* label, bool logsLabel) {
   // Both times begin anew with each step of the handshake. Before `errorCountsAfterMs` the drive's error bit
   // may still be left over from a former motion.
   constexpr int longestWaitMs = 1600, errorCountsAfterMs = 500;
+  // A drive without immediate set-points takes a new one only when it has reached the former one. Until then
+  // it may go on showing `acknowledged`, although the program has cleared `start`.
   const bool waitsForFormerGoal = !hasImmediateSetPoints_ && (Control() & control::start) == 0;
   if (waitsForFormerGoal) {
-    // A drive without immediate set-points takes a new one only when it has reached the former one. That may
-    // take as long as a whole move, so the move fails only if the motor no longer gets on. A fault of the
-    // drive still ends the move, because Process looks for a fault in each cycle.
+    // The way to the former goal may take as long as a whole move, so the move fails only if the motor no
+    // longer gets on. A fault of the drive still ends the move, because Process looks for a fault in each
+    // cycle.
     if (IsStuck()) FailByMoveTimeout();
   } else if (HasLasted(longestWaitMs)) {
     Log(logFaults, "Move Begin Timeout!");

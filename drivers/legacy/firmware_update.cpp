@@ -107,7 +107,8 @@ int LEGACY_UpdateUnit(const FieldDriver& driver, std::string_view progressText, 
   constexpr int runs = 3;
   if (!LEGACY_CheckSrecFile(driver, path)) return initFirmwareInvalid;
   for (int run = 0; run < runs; ++run) {
-    // After a failed transfer the unit is taken to be in its boot loader already.
+    // The first run sends the unit into its boot loader. After a failed transfer the unit is taken to be
+    // there still.
     const bool needsReset = run == 0;
     const int code = LEGACY_FlashUnit(driver, progressText, node, path, needsReset, tool);
     if (code == 0) return initRestartBus;

@@ -103,14 +103,13 @@ void LegacyUnit::WriteWires(std::span<const Wire> wires) {
 
 LegacyUnit::Reset LegacyUnit::RunErrorReset(TWFflag& request) {
   // How long the unit's error stands before the unit is told to reset it, and how long the unit may take for
-  // that. `resetDelay` and `resetAnswer` are the numbers of the timers that measure these times.
-  // LEGACY_TimerElapsed starts a timer that is stopped, and stops it when its time is over. When the unit
-  // answers in time, `resetAnswer` goes on running. So it is stopped before each wait for an answer.
+  // that. LEGACY_TimerElapsed starts the timer for each of these times at its first call.
   constexpr int delayMs = 1600, answerMs = 1000;
   if (reset_ == Reset::idle && request != 0) reset_ = Reset::waitToSet;
 
   if (reset_ == Reset::waitToSet && LEGACY_TimerElapsed(delayMs, model_.resetDelay)) {
     Out(resetError, true);
+    // The timer for the answer still runs if the unit has answered an earlier reset in time.
     LEGACY_TimerReset(model_.resetAnswer);
     reset_ = Reset::waitForAnswer;
   } else if (reset_ == Reset::waitForAnswer &&

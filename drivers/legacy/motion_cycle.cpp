@@ -27,15 +27,15 @@ void Legacy_Motion_PLC::Process() {
   // A unit that is not connected shows no positions, and can't be asked for them.
   if (device->connected) RunEncoderRead();
   ReadButtons();
-  // Pressure roll and moving roll are two names of the same roll. The first function lowers and lifts the
-  // roll, and the second lets it swing or follow the belt.
+  // Pressure roll and moving roll are two names of the same roll. RunPressureRoll lowers and lifts the roll,
+  // and RunMovingRoll lets it swing or follow the belt.
   RunPressureRoll();
   RunMovingRoll();
   // An emergency ends the wiper's jog. Otherwise its output would stay on, and the wiper would go on when the
   // unit may move again.
   if (Plotter.emergencyHalt != 0) Plotter.wiper.jog = 0;
-  // The first of these two sequences has the wiper wipe the heads, and the second takes the wiper to one
-  // place. Both are requested by words of the machine. RunAxis refuses what is requested of the wiper's axis.
+  // `wiperCycle_` has the wiper wipe the heads, and `wiperMove_` takes the wiper to one place. Both are
+  // requested by words of the machine. RunAxis refuses what is requested of the wiper's axis.
   wiperCycle_.Run();
   wiperMove_.Run();
   RunBeeper();
@@ -343,8 +343,9 @@ void Legacy_Motion_PLC::RunMovingRoll() {
   // The roll is heated whenever a temperature is set for it.
   Out(command::pressureRollHeater, Parm("Status.PressureRollTemperatureSetpoint").IsOn());
 
-  // In these names S stands for the moving roll. The request comes from the machine's homing or from a page
-  // for diagnostics. The first call of LEGACY_TimerElapsed starts the time of the pulse.
+  // `sHomeRequest` asks for a homing of the moving roll, which the unit calls S. The request comes from the
+  // machine's homing or from a page for diagnostics. The first call of LEGACY_TimerElapsed starts the time of
+  // the pulse.
   TWFflag& homeRequest = Plotter.motionUnit.sHomeRequest;
   if (homeRequest != 0 && LEGACY_TimerElapsed(homePulseMs, slotSHome)) homeRequest = 0;
   Out(command::sHome, homeRequest != 0);

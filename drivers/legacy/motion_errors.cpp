@@ -210,7 +210,7 @@ void Legacy_Motion_PLC::RaiseUnitError(int code) {
     // The place of the code in the list is the number of the axis.
     SetAxisError(static_cast<int>(notHomed - notHomedCodes), errorHomeNotExecuted, code);
   } else if (axis >= axisX && axis <= axisZ && sharedError != std::end(axisErrors)) {
-    // Other drivers raise this error with the same code.
+    // Other drivers have this error too. `axisErrors` names the code that they use for it.
     SetAxisError(axis, sharedError->code, subCode(sharedError->sub1), subCode(sharedError->sub2));
   } else if (isLinkFailure) {
     // This failure concerns the whole unit. SetError also stores the error for axis 0, which is the carriage.

@@ -46,18 +46,19 @@ void BindTrap(TWFdrv& board, std::string_view input, TWFflag& isDry, std::string
 }  // namespace
 
 DualCarriageBoard::DualCarriageBoard(std::string_view name, int id) : CompositeDriver(name, id) {
-  // Each carriage has its board on a CAN line of its own. The machine sees the level sensors of each carriage
-  // as a module of this driver, and one set of valves for both. The boards' errors belong to the units 110
-  // and 210. Each board is node 10 on its line. This type of board can also drive a motor, and "Limit H" is
-  // the input for one of the motor's limit switches. Here traps for stray ink are connected to this input and
-  // to "Aux In".
+  // Each carriage has its board on a CAN line of its own, as node 10. The boards' errors belong to the units
+  // 110 and 210.
   for (int i = 0; i < 2; ++i) {
     boards_[i] = AddPart(IOB183::Create(fmt::format("Carriage{}", i + 1), 100 * i + 110,
                                         fmt::format("tarn_iob:1->can{}:10", i)));
+    // This type of board can also drive a motor, and "Limit H" is the input for one of the motor's limit
+    // switches. Here traps for stray ink are connected to this input and to "Aux In".
     BindTrap(*boards_[i], "Aux In", Plotter.carriage.vacuumTrap[i], "Vacuum trap");
     BindTrap(*boards_[i], "Limit H", Plotter.carriage.degasserTrap[i], "Degasser trap");
+    // The machine sees the level sensors of each carriage as a module of this driver.
     OfferChannels(digitalIn, levels_, {.count = 16, .bit = ACC_FIELD::Word(i).offset, .module = i + 1});
   }
+  // The machine sees one set of valves for both carriages.
   OfferChannels(digitalOut, valves_, {.count = 16});
   OfferChannels(analogIn, environment_, {.count = 2});
 }

@@ -419,7 +419,7 @@ void DualZaxis::StartTogether() {
                             });
   for (const std::shared_ptr<MKT>& motor : motors_) {
     motor->DelayStart(!canBegin || hasOneFailed);
-    // The reset stops the motor that could begin, and its request fails.
+    // RequestAxisReset stops the motor that could begin, and the motor's request fails.
     if (hasOneFailed) motor->RequestAxisReset(0);
   }
 }

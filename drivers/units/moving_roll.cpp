@@ -69,9 +69,9 @@ MovingRoll::MovingRoll(std::string_view name, int id, TWFdrvPtr belt)
   SetUpAxis();
   RegisterErrors("$u|<Driver error>", errorRows);
   BindControl();
-  // The gateway computes the speed with which the roll follows the belt, and Attach sets that up. Fit makes
-  // the drivers of the E+L unit, which controls the media's edges and tension.
+  // The gateway computes the speed with which the roll follows the belt, and Attach sets that up.
   modes_.Attach();
+  // Fit makes the drivers of the E+L unit, which controls the media's edges and tension.
   if (RollEdgeUnit::IsConfigured()) edgeUnit_.Fit();
 }
 
@@ -253,8 +253,9 @@ void MovingRoll::Process() {
   CheckUnit();
   axes[0].refDone = frame_.Axis().refDone.load();
   axes[0].homeInput = frame_.Axis().homeInput.load();
-  // Logs when the roll is switched on or off or its mode changes. With a new mode the motor of the E+L unit
-  // (`edgeUnit_`), which controls the media's edges and tension, begins to stand or to follow the media.
+  // Logs when the roll is switched on or off or its mode changes. Also stops the motor of the E+L unit
+  // (`edgeUnit_`) when the pendulum is selected. In the modes "off" and "follow the belt" this motor may
+  // follow the media again. The E+L unit controls the media's edges and tension.
   HandleChanges();
   // A press of a button resets the fault of the motor that the button moves. The E+L unit (`edgeUnit_`) is
   // also called the widener, so the widener's buttons move its motor.

@@ -84,6 +84,7 @@ void RollEdgeUnit::CreateControl() {
   control_ = CompositeDriver::AddPart(IOB224::Create("E+L Control", 21300, "tarn_iob:1->can1:13"));
   control_->BindAnalogInNamed(1, tension_, "tension");
   control_->BindDigitalInNamed(1, isReady_, "EL Ready");
+  // This output is for the centering of the media.
   control_->BindDigitalOutNamed(1, centering_, "el_CenteringUnitEn");
   // The board reports an analog input when its raw value has changed by the input's threshold. A threshold is
   // given as {input, value}. Input 2 is not used, and has a high one. The inhibit time is the shortest time
@@ -147,7 +148,8 @@ void RollEdgeUnit::SetUpSelector() {
   select_->BindInput("value[1]", delta_->GetIoAddress("result"));
   SetWords(*select_, {{"value[2]", -jogSpeed}, {"value[3]", jogSpeed}});
   select_->BindInput("value[4]", pid_->GetIoAddress("result"));
-  // This sets "value[5]", which no `Source` chooses. The monitor of the block shows it.
+  // This writes the roll's return speed into "value[5]", only for the monitor of the block. No `Source`
+  // chooses this value.
   TakeReturnSpeed();
   select_->BindOutput(motor_->GetIoAddress("Jog speed"), "result");
 }

@@ -29,10 +29,10 @@ void RollLift::Step() {
   // "Settings.Belt.PressureRollTimeout" is 0. Otherwise LiftWhenUnused lifts it again.
   const bool isStopped = Plotter.emergencyHalt != 0 || (isHalted_ && !wasHaltedBefore);
   // After a stop the roll must not come down by itself. So a selected roll that is not down yet is turned
-  // back. That includes a roll that already rises, which could otherwise come down again as soon as it is up.
-  // A roll that has only just come down (`downDelay`) may rise again in an emergency, which cuts its air. So
-  // it is turned back too, even if the operator has deselected it, because this state does not look at the
-  // selection. In the state `down`, StayDown decides what a stop does.
+  // back, even if it already rises: otherwise it could come down again as soon as it is up.
+  // In the state `downDelay` the roll has only just come down. An emergency may cut its air, and then
+  // the roll may rise again. So it is turned back too, even if the operator has deselected it: `downDelay`
+  // does not look at the selection. In the state `down`, StayDown decides what a stop does.
   const bool isToComeDown =
       state_.Is(State::downDelay) || (words.pressureRoll != 0 && !state_.Is(State::down));
   if (isStopped && isToComeDown) TurnBack();
@@ -138,7 +138,8 @@ void RollLift::FollowSelection() {
   // selected when the roll came down or when "play" was pressed.
   const std::uint8_t selected = words.mode, previous = words.previousMode;
   if (selected == appliedMode_) return;
-  // During a job the operator may switch the job's mode off and on again, but not change to the other mode.
+  // During a job the operator may switch the job's mode off and on again, but not change between
+  // swinging and following.
   // But while the job's mode is "off", the operator may choose any mode, which then becomes the job's.
   const bool keepsMode =
       previous == rollOff || selected == rollOff || (appliedMode_ == rollOff && selected == previous);

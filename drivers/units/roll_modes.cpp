@@ -156,13 +156,14 @@ void RollModes::EndStartRequestWithStop() {
 
 void RollModes::Rest() {
   constexpr int delayMs = 300;  // for which the roll waits before it enters an active mode
-  // The E+L unit controls the edges and the tension of the media. With "Motion.EL.WithGrip" FollowMedia has
-  // the unit's motor take its speed from the tension controller, so the controller has to be on. While the
-  // roll rests and no job is at work, the unit's own buttons can jog that motor.
+  // The E+L unit has a motor of its own, which follows the media even while the moving roll rests. With
+  // "Motion.EL.WithGrip" this motor gets its speed from the tension controller, so the controller has to be
+  // on.
   edgeUnit_.EnableController();
   edgeUnit_.ClearIntegral();  // only for what the monitors show
   edgeUnit_.FollowMedia();
   const bool jogs = frame_.motor->IsJogging(0);
+  // Outside a job, the E+L unit's own buttons can jog the unit's motor while the motor of the roll is idle.
   if (!jogs && !frame_.motor->IsMoving(0) && !CurrentJob.isAtWork) edgeUnit_.FollowButtons();
   // The roll's motor keeps its power during a feed or job.
   power_ = MediaIsFed() || CurrentJob.isAtWork;
@@ -188,6 +189,7 @@ void RollModes::JogByButtons(bool jogs) {
   // forward at the maximum, and back at the home switch.
   const bool hasLimits = axis_.refDone != 0 && MinRange() != MaxRange();
   const bool isAtStart = !hasLimits && axis_.homeInput != 0;
+  // `jogsByButton_` is true while one of the roll's buttons is held and may move the roll.
   if (jogsByButton_ && Plotter.buttons.rollForward != 0 && axis_.position < MaxRange()) {
     Jog(true, directionForward, speed, gentleRamp);
   } else if (jogsByButton_ && Plotter.buttons.rollReverse != 0 && !isAtStart) {
@@ -246,8 +248,8 @@ void RollModes::EnterFollowMode() {
     SetWords(*delta_, {{"result_mul", Reduction() * hundredths}});
     delta_->WriteParameter(resultMul);
     edgeUnit_.FollowMedia();  // for the motor of the E+L unit
-    // This notes where the roll is, for the tuning of its return speed. WaitAtStart notes that anew before
-    // the tuning begins.
+    // This notes where the roll is, for the tuning of its return speed. The roll may still move
+    // before it follows the belt, so WaitAtStart notes the place anew.
     tuner_.BeginHere();
     // If `followStartRequest` asks for it, the roll first goes to a certain place. Otherwise it begins to
     // follow the belt where it is.
@@ -276,7 +278,8 @@ void RollModes::MoveToStart() {
   compensation_ = -axis_.moveSpeed;
   Select(fixed);  // has the motor turn at the speed in `compensation_`
   LimitReturn();
-  // LimitReturn enters this state when the way back has taken too long. The request is then over.
+  // LimitReturn enters the state `softStop` when the way back has taken too long. The request to go to the
+  // start is then over.
   if (state_.Is(State::softStop)) words.followStartRequest = 0;
 }
 
@@ -297,8 +300,8 @@ void RollModes::WaitAtStart() {
 
 void RollModes::SetOff(bool mayFollow) {
   // A roll that the belt does not pull must not go back either, so it stands. Once the belt pulls the roll,
-  // the roll may also go back, as it has to in the state `follow`. There only Regulate sets this anew, and it
-  // runs only with a homed roll on a ready machine.
+  // the roll may also go back, as it has to in the state `follow`. This is allowed here already, because in
+  // `follow` only Regulate could allow it, which runs only with a homed roll on a ready machine.
   AllowReturn(IsPulledForward());
   // With `belt` the gateway computes the roll's speed from that of the belt.
   Select(belt);

@@ -88,7 +88,8 @@ void RollReturnSpeed::LearnFromDrift(std::int32_t position) {
 void RollReturnSpeed::SpeedUp(std::int64_t depth) {
   constexpr int fastest = 3000;  // rpm
   const int step = Parm("Motion.PressureRoll.ReturnSpeedInc").GetInt();
-  // There has to be room for the whole step up to `fastest`, even if the speed is then raised by less.
+  // The speed stays as it is if the whole step would take it above `fastest`. Otherwise it is raised by the
+  // part of the step that fits `depth`.
   if (frame_.returnSpeed + step > fastest) return;
   const int increase = PartOf(step, depth, StopMargin(), 1);
   frame_.returnSpeed = frame_.returnSpeed + increase;
@@ -99,8 +100,8 @@ void RollReturnSpeed::SpeedUp(std::int64_t depth) {
 std::optional<RollReturnSpeed::Cut> RollReturnSpeed::SlowDown(std::int32_t position, int least) {
   const std::int64_t depth = DepthAtMinimum(position);
   const int step = Parm("Motion.PressureRoll.ReturnSpeedDec").GetInt();
-  // There has to be room for the whole step down to the slowest speed, even if the speed is then lowered by
-  // less.
+  // The speed stays as it is if the whole step would take it down to the slowest speed or
+  // below. Otherwise it is lowered by the part of the step that fits `depth`.
   if (depth <= 0 || frame_.returnSpeed - step <= Parm("Motion.PressureRoll.SlowSpeed").GetInt())
     return std::nullopt;
   const Cut cut{PartOf(step, depth, StartMargin(), least), static_cast<int>(depth)};

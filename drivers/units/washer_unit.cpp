@@ -258,9 +258,9 @@ void WasherUnit::BeginRaise() {
 
 void WasherUnit::BeginLowering() {
   RunBrushes(false);
-  // `brushStop` is set at the end of a feed, in a pause and in an emergency. Then the washer uses no water,
-  // so it goes down at once, and ServeBrushRequests ends its washing. Otherwise the washing ends here, and
-  // the water has to run off first.
+  // `brushStop` is set at the end of a feed, in a pause and in an emergency. ControlWater then
+  // opens no valve for the washing, so the washer goes down at once, and ServeBrushRequests ends its washing.
+  // Otherwise the washing ends here, and the water has to run off first.
   if (words.brushStop == 0) {
     StopWashing();
     return raise_.Go(RaiseState::wait);
@@ -276,17 +276,17 @@ void WasherUnit::WaitForArrival() {
   const bool isNewest = CurrentRequest(raise, TWFmotion::move).ticket == raiseRequest_.ticket;
   // A stop ends a move up, as if its caller had given it up.
   if (isNewest && raiseRequest_.target != 0 && !raiseMandate_.get().Holds()) Abandon(whole);
-  // A drawer whose move up was given up goes back down. TurnBack also changes the target, so from then on
+  // A washer whose move up was given up goes back down. TurnBack also changes the target, so from then on
   // this is a move down.
   if (raiseRequest_.target != 0 && !(isNewest && IsMoving(raise))) TurnBack();
 
   const bool isLate = raise_.HasLasted(longestMs);
   if (isLate) {
     SetAxisError(raise, errorMoveTimeout);
-    // A drawer that was held back must not rise when somebody frees it.
+    // A washer that is blocked must not rise when somebody frees it.
     words.WasherRaiseOutput = 0;
   }
-  // The sensor only tells whether the drawer is up. So a drawer that was turned back half-way gets the time
+  // The sensor only tells whether the washer is up. So a washer that was turned back half-way gets the time
   // that it may need to sink.
   const bool mayStillSink = isTurnedBack_ && !raise_.HasLasted(longestSinkingMs);
   if (isLate || (words.WasherUpInput == words.WasherRaiseOutput && !mayStillSink)) {
@@ -341,7 +341,8 @@ void WasherUnit::ControlWater() {
   if (isByHand || !isWanted) return SetWaterByHand();
 
   // Each 10 % of the flow open a valve for a fifth of the period. Up to 50 % this is the first valve. Above
-  // 50 % the second valve opens as well, while the first one closes for only one cycle in each period.
+  // 50 % the second valve opens as well, while the first one closes for only one cycle in each period:
+  // WaterValve::Cycle closes a valve at the end of its time, even if this time is the whole period.
   constexpr int steps = 5, stepMs = waterPeriodMs / steps;
   const int firstMs = std::clamp(flow / 10, 1, steps) * stepMs;
   const int secondMs = std::clamp((flow - 50) / 10, 0, steps) * stepMs;
@@ -370,8 +371,9 @@ void WasherUnit::RunBrushes(bool on) {
 }
 
 void WasherUnit::HaltBrushes() {
-  // The halt lasts until the belt stands. Below it sets `brushStop`, with which the brushes turn only while
-  // the belt runs. A belt that is only slowing down after the emergency must not start them.
+  // This function sets `brushStop`, and while this word is set, a running belt starts the brushes (see
+  // FollowBrushStop). A belt that is only slowing down after the emergency must not start them, so the halt
+  // lasts until the belt stands.
   const bool isHalted = Plotter.emergencyHalt != 0 || (isHalted_ && belt_ != nullptr && belt_->IsBusy(0));
   const bool wasHalted = std::exchange(isHalted_, isHalted);
   // The words are reset once more in the cycle after the halt, because FollowBrushStop may have asked for the
@@ -402,9 +404,9 @@ void WasherUnit::ServeBrushRequests() {
     wantsBrushStart_ = false;
   }
   // The brushes stop when the belt has ended its advance. IsMoving is true during an advance, but not during
-  // a feed, which is a jog. While the word `brushStop` is set (see FollowBrushStop) and the belt stands,
-  // FollowBrushStop wants a stop in every cycle. So a start that the lines above have asked for is taken back
-  // here, before the inverter's driver has seen it.
+  // a feed, which is a jog. So a stop that is wanted during a feed comes at once. While the word `brushStop`
+  // is set (see FollowBrushStop) and the belt stands, FollowBrushStop wants a stop in every cycle. So a start
+  // that the lines above have asked for is taken back here, before the inverter's driver has seen it.
   if (wantsBrushStop_ && (belt_ == nullptr || !belt_->IsMoving(0))) {
     StopWashing();
     RunBrushes(false);
