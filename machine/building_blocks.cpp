@@ -51,8 +51,8 @@ void SetUp(TWFaxis& axis, const BoardAxis& settings) {
 /// Binds the pressure unit's sensors. The board reports an input when its raw value has changed by the
 /// input's "AI Threshold".
 void BindPressureSensors(TWFdrv& board, PmuWords& pmu) {
-  // One of these two inputs has the sensor of the meniscus, the ink's surface in the nozzles. PMU_CycleTask
-  // finds out which input that is.
+  // The sensor of the meniscus, the ink's surface in the nozzles, is at input 2 or at input 6. PMU_CycleTask
+  // finds out at which.
   board.BindAnalogIn(2, pmu.standardSensorRaw);
   board.BindAnalogIn(6, pmu.precisionSensorRaw);
   // Nobody reads input 1. With this high threshold the board seldom reports it. PMU_CycleTask sets the
@@ -199,9 +199,9 @@ void PLOTTER::AddCarriage(bool withZAxis) {
   board->BindDigitalInRange(1, 2, std::span(supply.levelLow).first(inkChannelLimit));
   board->BindDigitalInRange(2, 2, std::span(supply.levelFull).first(inkChannelLimit));
   BindCarriageValvesAndClimate(*board);
-  // On the VX4 family the board's analog inputs get the threshold 1. On other models the board keeps
-  // the threshold that it has. Most boards take an input and its threshold here. This board has one threshold
-  // for all its analog inputs, and takes only the first value.
+  // This board has one threshold for all its analog inputs, and takes only the first value, 1, as this
+  // threshold. The 20 has no effect. On models outside the VX4 family the board keeps the threshold that it
+  // has.
   if (ModelIs(models::vx4Family)) board->SetConfig("AI Threshold", {1, 20});
   if (!withZAxis) return;
 

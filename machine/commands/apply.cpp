@@ -80,8 +80,9 @@ void ShareTargets(InkChannelMode mode) {
 /// holds the ink in the nozzles, and opens the heads' inlets.
 void SwitchInks(InkSelection fed) {
   auto& supply = Plotter.inkSupply;
-  // This setting lasts only for the channels without an ink supply of their own, which are never `fed`. For
-  // all others CTRL_ApplyInkChannels soon calls MarkMainTanks, which switches the refill anew.
+  // For the machine's own inks CTRL_ApplyInkChannels soon calls MarkMainTanks, which switches the refill
+  // anew. So the refill stays as it is set here only for the channels without an ink supply, which are never
+  // `fed`.
   for (int ink = 0; ink < inkChannelLimit; ++ink) supply.channelDisabled[ink] = !fed[ink];
   // The machines with a pressure unit have a task on the cycle that switches the valves.
   if (ModelIs(models::withPmu)) return;
@@ -246,9 +247,9 @@ void CTRL_ApplyInkChannels(bool updateUnit, bool applyOutputs) {
   // legacy unit.
   MarkMainTanks();
   // The wiper's board gets a setting here too. The wiper turns in a circle, and its board has to know the
-  // encoder counts of one whole turn, which `downPos` holds. A search for this number that has failed leaves
-  // the board without one, and here the board gets the number back. On the VX3 this slot holds an inverter,
-  // which ignores the setting.
+  // encoder counts of one whole turn, which `downPos` holds. A search for this number first sets it to 0 in
+  // the board, and leaves it so when the search fails. Here the board gets the number back. On the VX3 this
+  // slot holds an inverter, which ignores the setting.
   if (const TWFdrvPtr wiper = ThePlotter->WiperDrv.Get()) {
     wiper->OfferConfig("EncoderRoundUp", {Plotter.wiper.downPos});
   }
@@ -270,7 +271,7 @@ void CTRL_ApplyMotionParameters(bool updateUnit, int) {
   ApplyToAxes();
   ApplyToPressureTanks();
   ApplyToMediaUnits();
-  // This family can heat the pressure roll and the belt to a temperature. So its "HeaterPower" is a
+  // The VXK family can heat the pressure roll and the belt to a temperature. So its "HeaterPower" is a
   // temperature in °C, in spite of the name.
   if (ModelIs(models::vxkFamily)) {
     // The pressure roll's heater has no switch. Its driver keeps it off while the set point is 0 °C.

@@ -12,8 +12,8 @@
 /// Also tells the wiper's board how many encoder counts a whole turn of the wiper has.
 void CTRL_ApplyInkChannels(bool updateUnit, bool applyOutputs);
 /// Carries the settings of axes, pressure tanks, lamps, heaters and dryer into the machine. With `updateUnit`
-/// also sends them to a legacy motion unit, and waits until the unit has them. The second argument has
-/// no meaning.
+/// also sends them to a legacy motion unit, and waits until the unit has them. The second argument is not
+/// used, and no caller gives it.
 void CTRL_ApplyMotionParameters(bool updateUnit, int = 0);
 /// Opens valve A, the inlet of the heads, for every ink that is in use, unless an error or the operator
 /// has taken the ink out of service. Closes valve A for all other inks. On a test bench for pressure units,

@@ -251,9 +251,9 @@ void AwaitEndOfJog(int code, const Completion& completion) {
 }
 
 /// Ends a command whose wait has failed, so that the next command of its lane is accepted. The axis stops
-/// too, because a blocked motor would otherwise go on as soon as somebody frees it. Only heads that are being
-/// lifted away from the cause of an error go on. But when no event has ended the wait (`isTimeout`), these
-/// heads stop as well.
+/// too, because a blocked motor would otherwise go on as soon as somebody frees it. But an error does not
+/// stop heads that are being lifted away from its cause. With `isTimeout` the wait has ended without an
+/// event, and then every axis stops.
 void GiveUp(int code, const Completion& completion, bool isTimeout) {
   // A command whose event is set has ended by itself meanwhile. The event of CMD_ERROR is the one that a
   // pending error sets, so it must not be set here.
@@ -314,7 +314,7 @@ enum class Waiter { whoGaveIt, another };
              HasMovedOn(lane, start);
   }
   if (ending == byCommand && HasSucceeded(code, completion)) {
-    CTRL_AfterWait(code);
+    CTRL_AfterWait(code);  // lets the machine settle, if the command needs that
     TWFlogger::Printf(ControlLog(), "Wait pending %s = DONE", CommandName(code));
     return true;
   }
@@ -340,7 +340,8 @@ bool CTRL_Execute(int command, const CommandArguments& arguments) {
 
   const CommandRow& row = RowOf(code);
   // The waits below go by the mandate of this command. The caller's own may be withdrawn already when the
-  // command only ends a motion. Perform makes a scope of its own, because Begin calls it without this one.
+  // command only ends a motion. Perform makes a scope of its own as well, because `actions::Begin` calls
+  // Perform without this function.
   const CommandScope scope(row, arguments);
   const bool waits = (command & commandWait) != 0 || (row.alwaysWaits != nullptr && row.alwaysWaits());
   const bool isPatientEnd = row.secondsToEnd != 0 && row.IsEnd(arguments);
@@ -373,7 +374,8 @@ void CTRL_AfterWait(int code) {
 }
 
 void CTRL_FillCommandEvents() {
-  // The new drivers number their requests from the beginning, so an old ticket could be taken for a new one.
+  // `liftFromFold` holds the ticket of the last lift off a fold. The new drivers number their requests from
+  // the beginning, so this old ticket could be taken for a new one.
   liftFromFold = 0;
   // Commands that the drivers of the last start have not finished have failed, because the new drivers will
   // never end them.

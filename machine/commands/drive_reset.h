@@ -14,11 +14,11 @@
 /// a second. Any thread.
 void CTRL_ResetDrive(const MachineAxis& axis);
 /// Resets the drive, and waits until its fault is gone. Returns false when the fault is still there after
-/// half a second, and raises errorDriverFault. But a fault that a stop may have caused is neither waited for
-/// nor reported, and the function returns true. Such a stop is an error that is pending, a halt of the axis,
-/// or an open cover that may have cut the drive's torque. When a stop comes only during the wait, the
-/// function returns false, but raises no error. On the automation cycle, which must not wait, the function
-/// only resets the drive and returns true.
+/// half a second, and raises errorDriverFault. Three cases differ:
+/// - A stop may have caused the fault: an error that is pending, a halt of the axis, or an open cover that
+///   may have cut the drive's torque. The function then returns true without a wait.
+/// - A stop comes only during the wait. The function then returns false, but raises no error.
+/// - On the automation cycle, which must not wait, the function only resets the drive and returns true.
 [[nodiscard]] bool CTRL_WakeDrive(const MachineAxis& axis);
 /// Wakes the drives of the rolls that the media runs over, and only resets those of the other rolls. Ends
 /// early when a drive does not wake. To be called before the rolls begin to follow the media.

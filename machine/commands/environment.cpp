@@ -133,7 +133,7 @@ void ReadLevels() {
   // The error is raised only once, when the warning has just begun.
   const bool hasChanged = SetMachineWarning(warningInkEmpty, isEmpty);
   if (hasChanged && isEmpty && Plotter.inkSupply.recirculationOnIdle != 0) {
-    // In spite of its name, TWFauto_ReportBusError takes any error that belongs to no driver.
+    // TWFauto_ReportBusError takes any error that belongs to no driver, not only those of a bus.
     TWFauto_ReportBusError(errorCarriageUnit, carriageInkEmptyInRecirculation, 0, 0, {});
   }
 }

@@ -81,8 +81,8 @@ void AwaitJob() {
   }
   // The errors below come only from machines on which all inks share their pressure valves. So they take all
   // inks out of service, even when they name a tank. All codes from carriageTankOverfull to
-  // carriageInkInVacuumTrap tell of ink that has run over. The other error tells that a carriage tank could
-  // not be filled.
+  // carriageInkInVacuumTrap tell of ink that has run over. `issInkLoadingFailure` tells that a carriage tank
+  // could not be filled.
   const bool hasOverflowed = error.code == errorCarriageUnit && error.sub1 >= carriageTankOverfull &&
                              error.sub1 <= carriageInkInVacuumTrap;
   const bool concernsAll = hasOverflowed || (error.code == errorIss && error.sub1 == issInkLoadingFailure);
@@ -177,14 +177,14 @@ void CTRL_EnterLocalMode(LocalModeEntry entry) {
     RemoteModeEvent().reset();
     RemoteMode = false;
   });
-  // A job at work calls CTRL_SwitchOffForPause itself, when it gives the machine back. When the operator
-  // presses "pause", this function waits for that, and leaves the UV lamps on until the pass has ended. A
-  // caller that does not wait, as after an error, has the lamps switched off at once, even during a pass.
+  // A job at work calls CTRL_SwitchOffForPause itself, when it gives the machine back.
   if (!CurrentJob.isAtWork) {
     CTRL_SwitchOffForPause();
   } else if (entry.waitsForPass && !TWFauto::OnCycleThread()) {
+    // The operator has pressed "pause". The UV lamps stay on until the pass has ended.
     AwaitJob();
   } else {
+    // The caller does not wait, as after an error. So the lamps go off at once, even during a pass.
     SwitchLampsOff();
   }
   if (entry.beginsPause) PauseStartTime = plat::now().seconds;

@@ -43,9 +43,11 @@ void CTRL_FollowWasherSwitch() {
   const bool up = Parm("Status.Washer").IsOn(), isFed = IsFedForward();
   // A washer may rise only with a mandate, and only during a job or a feed forward. It may always go down.
   if (up && !(TWFmandate::Current().Holds() && (JobRuns() || isFed))) return;
-  // No stop ends the mandate of a washer that goes down, because lowering it counts as the end of a motion. A
-  // washer that rises for a feed has a mandate for as long as the feed goes on, so a cover that does not stop
-  // the feed does not stop the washer either. A washer that rises for a job has the caller's mandate.
+  // The mandate depends on why the washer moves:
+  // - Down: no stop ends the mandate, because lowering the washer counts as the end of a motion.
+  // - Up for a feed: the mandate lasts as long as the feed, so a cover that does not stop the feed does not
+  //   stop the washer either.
+  // - Up for a job: the washer has the caller's mandate.
   const TWFmandate ofFeed = TWFmandate::Endless().While(IsFedForward);
   const TWFmandate::Scope scope(!up ? TWFmandate::Endless() : isFed ? ofFeed : TWFmandate::Current());
   std::ignore = StartMove(ThePlotter->WasherDrv.Axis(), moveAbsolute, up);  // 1 is up, 0 is down

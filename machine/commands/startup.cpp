@@ -52,9 +52,9 @@ bool Stop(unsigned kind) {
 void PrepareRestart() {
   homing.cancel.set();
   SetMachineState(MachineStateCode::booting);
-  // Both words decide what the start-up page tells until the new start begins. With `MotionStarted` off the
-  // page does not tell of a lost bus, which the restart connects anew. With `MotionBusy` off it tells of open
-  // covers, which it leaves out during a homing.
+  // `MotionStarted` and `MotionBusy` decide what the start-up page tells until the new start begins. While
+  // `MotionStarted` is off, the page does not tell of a lost bus, which the restart connects anew. While
+  // `MotionBusy` is off, the page tells of open covers.
   ThePlotter->MotionStarted = false;
   ThePlotter->MotionBusy = false;
   if (ThePanel != nullptr) ThePanel->ShowPage("StartupPage");

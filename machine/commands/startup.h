@@ -8,8 +8,9 @@
 
 /// Does what a StartupKind asks for. Returns true after a start that has succeeded, and after a stop. Returns
 /// false for startupPrepare, and for a restart, which is only begun here and continues on a thread of its
-/// own. A stop calls off a restart or a homing that is under way, and waits for its thread. Any thread but
-/// the automation cycle and the command layer's own threads, for which a stop waits too.
+/// own. A stop calls off a restart or a homing that is under way, and waits for its thread. Any thread may
+/// call this function, except the automation cycle and the command layer's own threads: a stop waits until
+/// they have ended.
 bool CTRL_Startup(unsigned kind);
 [[nodiscard]] bool CTRL_IsRestarting();
 /// Returns true when a bus error has ended the cycle, and no restart has begun since.

@@ -102,9 +102,8 @@ void STOP_WatchTask::Run() {
   const bool opensMedia = mediaCover_.Rises(Plotter.media.halt != 0);
   const bool isHaltedByKey = haltKey_.Rises(MachineState == MachineStateCode::halt);
   if (isEmergency) {
-    // ErrorEvent stays set until somebody has answered the emergency. So an emergency that is counted while
-    // the event is not set looks as if it had been answered, and HomingPermit::IsGiven then allows a homing.
-    // That must not happen now, so the event is set first.
+    // No homing may begin before somebody has answered the emergency. HomingPermit::IsGiven takes the
+    // emergency for answered when ErrorEvent is not set. So the event is set before the emergency is counted.
     ErrorEvent().set();
     emergencies.fetch_add(1);
   }
@@ -119,14 +118,14 @@ void STOP_WatchTask::Run() {
     HaltBoards();
     // On the oldest machines the capping rises to the heads. If it is rising now, it goes down again.
     actions::TurnBackRisingCapping();
-    // Otherwise an external roll would go on with the speed of the job's last feed when the button is
-    // released.
+    // Otherwise an external roll would go on with the speed of the job's last feed when the emergency
+    // button is released.
     ThePlotter->extUnwinderManager.speed = 0;
     ThePlotter->extWinderManager.speed = 0;
   }
-  // In maintenance nobody can home the machine. So it counts as homed there once the emergency is over and
-  // answered. Otherwise carriage, heads and wiper could not be moved any more. ErrorEvent stays set until
-  // somebody has answered the emergency.
+  // In maintenance nobody can home the machine. So the machine counts as homed there once the emergency is
+  // over and answered. Otherwise carriage, heads and wiper could not be moved any more. ErrorEvent stays set
+  // until somebody has answered the emergency.
   if (CTRL_NeedsHoming() && MachineState == MachineStateCode::maintenance && Plotter.emergencyHalt == 0 &&
       !ErrorEvent().is_set()) {
     homedAfter = emergencies.load();
@@ -136,7 +135,7 @@ void STOP_WatchTask::Run() {
 void CTRL_HaltForGood() {
   isHaltedForGood = true;
   TWFmandate::EndAll();
-  // Carriage and belt also lose their power, as in CTRL_HandleError.
+  // Carriage and belt also lose their power, as after an error that stops the machine.
   CTRL_SetOutput(OutputCode::xPower, 0);
   CTRL_SetOutput(OutputCode::yPower, 0);
   for (const TWFdrvPtr& driver : ThePlotter->Drivers()) {

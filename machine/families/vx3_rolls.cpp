@@ -48,12 +48,12 @@ void VX3_RollKeys::ReadKey() {
 }
 
 void VX3_RollKeys::Step() {
-  // A slow jog begins with a tight web. If the web is still tight after this time, the roll may be winding it
-  // up, and has to stop before the web tears.
+  // A jog is slow at first when the web is tight and the roll's direction is not known. If the web is still
+  // tight after this time, the roll may be winding it up, and has to stop before the web tears.
   constexpr int longestPullMs = 1000;
   ReadKey();
-  // In automatic mode the inverter takes no jogs. A jog that was under way waits until manual mode is back.
-  // It then ends, unless a key is held.
+  // In automatic mode the inverter takes no jogs, so `state_` stays as it is. Once manual mode is back, a jog
+  // that was under way before ends, unless a key is held.
   if (roll_.EnableAutoMode) return;
   switch (state_.Get()) {
     case State::idle:
@@ -120,11 +120,13 @@ bool VX3_WinderKeys::IsTight() const {
 void VX3_WinderKeys::Begin() {
   // The direction in which the motor winds the web up: 1 forward, -1 reverse, 0 not known.
   const int direction = Plotter.winder.rollDirection;
-  // A jog that winds the web up has to end when the web is tight. If the direction is not known, a jog that
-  // begins with a slack web may be such a jog. With a tight web JogToLearn then begins a slow jog, which
-  // stops after a second if the web is still tight. If the direction is known, and the jog would wind up a
-  // web that is tight already, Follow ends the jog in the next cycle.
+  // A jog that winds the web up has to end when the web is tight. If the direction is not known, every jog
+  // that begins with a slack web is treated like that, because it may wind the web up.
   stopsWhenTight_ = direction == 0 ? !IsTight() : KeyDirection() == direction;
+
+  // If the web is tight and the direction not known, JogToLearn begins a slow jog, which stops after a second
+  // if the web is still tight. If the direction is known, and the jog would wind up a tight web, Follow ends
+  // the jog in the next cycle.
   direction == 0 ? JogToLearn() : Jog(fullSpeed, State::run);
 }
 
@@ -150,8 +152,8 @@ void VX3_UnwinderKeys::Begin() {
   if (direction == 0) return JogToLearn();
   if (!wasTight_ || KeyDirection() == direction) return Jog(fullSpeed, State::run);
   // With this key the roll would wind up a web that is tight already, and tear it. So no jog begins, and the
-  // roll stands. The state `run` is entered all the same: Follow then finds that the web stays tight, and
-  // the key has to be released.
+  // roll stands. In the state `run` Follow finds that the web stays tight, and the key then has to be
+  // released.
   state_.Go(State::run);
 }
 
@@ -186,19 +188,18 @@ VX3_RollControlTask::VX3_RollControlTask(PLOTTER& plotter)
 
 void VX3_RollControlTask::Run() {
   if (!plotter_.vx3.directionsChecked) {
-    // After the program's start the task first looks once at both dancers, and does nothing else until then.
-    // Where a dancer hangs slack, the media may have been changed while the machine was off. So the program
-    // forgets which way the motor of this roll has to turn. The unwinder's dancer looks slack until the
-    // inverter has sent its inputs for the first time. So a slack dancer counts only after this time.
+    // After the program's start ForgetSlackRolls looks once at both dancers. The task does nothing else
+    // before. The unwinder's dancer looks slack until the inverter has sent its inputs for the first time. So
+    // the task waits until this dancer is tight, or has looked slack for `firstInputsMs`.
     constexpr int firstInputsMs = 500;
     if (!plotter_.unwinder.dancerSwitch && !slackAtStart_.HasLasted(true, firstInputsMs)) return;
     ForgetSlackRolls();
   }
   FollowMode();
   VX3_ButtonEvents();
-  // WatchMediaEnd ends a job when its media has ended. Test prints are not ended in this way. During a test
-  // print, and while no job runs, WatchIdleDancers looks in manual mode for a web that is gone, and forgets
-  // the direction of its roll.
+  // WatchMediaEnd ends a job when its media has ended, but test prints are not ended in this way. During a
+  // test print, and while no job runs, WatchIdleDancers only forgets the direction of a roll whose web is
+  // gone.
   JobRuns() && TestPrintFlags == 0 ? WatchMediaEnd() : WatchIdleDancers();
   ProveDirection();
   ROLL_UpdateDirectionWarnings(plotter_);
@@ -370,8 +371,8 @@ void VX3_RollControlTask::DoubtAfterStop() {
 /// up the web that it is to give. Then its direction is forgotten and the roll stops. Also pauses a job whose
 /// belt pulls at an unwinder that stands.
 void VX3_RollControlTask::ProveDirection() {
-  // Within this time every roll but a nearly empty one gives enough web to make the dancer slack, and no web
-  // tears.
+  // Within this time no web tears, and a roll gives enough web to make the dancer slack. Only a nearly empty
+  // roll may need longer. Its direction is then forgotten although it was right.
   constexpr int longestPullMs = 500;
   // `plotter_.unwinder` has the inputs of the roll, and `Plotter.unwinder` the direction that the program has
   // learned for it.
@@ -401,8 +402,8 @@ void VX3_RollControlTask::ProveDirection() {
 void VX3_RollControlTask::PauseJob() {
   // Without its mandate the job begins no further advance.
   TWFmandate::End(TWFarea::media);
-  // When `autoModeMandate_` has ended, DoubtAfterStop takes that for a stop in which somebody may have
-  // changed the roll. The line above has ended this mandate too, without such a stop. So a new one is taken.
+  // The line above has also ended `autoModeMandate_`. DoubtAfterStop would take that for a stop, after which
+  // somebody may have changed the roll. So the task takes a new mandate.
   autoModeMandate_ = TWFmandate();
   // The belt stops at once, as if it had arrived. The job makes up for the rest when it goes on.
   if (const TWFdrvPtr belt = plotter_.YAxis.Get()) belt->OfferConfig("CutMoveShort", {});

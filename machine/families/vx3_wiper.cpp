@@ -9,9 +9,9 @@
 /// Carries out a requested move, which is one turn from the wiper's down position (`home`) round to the same
 /// place. Also switches the wiper off at a stop.
 void VX3_WiperCycleTask::Run() {
-  // The first two times are the longest for the wiper to leave its down position and to come back there. A
-  // move that takes longer is ended, but whoever waits for the move is not told that it has failed. The other
-  // two times are the pauses after a move and after a jog, in which the wiper takes no new request.
+  // The wiper has `longestDepartureMs` to leave its down position, and then `longestTurnMs` to come back
+  // there. A move that takes longer is ended, but whoever waits for the move is not told that it has failed.
+  // For `afterMoveMs` after a move, and for `afterJogMs` after a jog, the wiper takes no new request.
   constexpr int longestDepartureMs = 2000, longestTurnMs = 10000, afterMoveMs = 100, afterJogMs = 250;
   const bool isHome = Plotter.wiper.home;
   // `Plotter.wiper.jog` is the word of the wiper's relay. It is set during a move as well as during a jog.

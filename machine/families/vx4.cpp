@@ -120,7 +120,7 @@ void CalibrateDancer(Scaler& dancer, bool isWideType, ParmHandle rangeMin, ParmH
   constexpr int fullScale = 65535;
   if (isWideType) {
     dancer.Calibrate(0, 100, fullScale, 0);  // the raw value 0 is 100 %, and `fullScale` is 0 %
-    dancer.SetRange(0, fullScale);           // for Percent(), which is also 100 % at the raw value 0
+    dancer.SetRange(0, fullScale);           // for Percent(), which also falls while the raw value rises
   } else {
     dancer.Calibrate(0, 0, fullScale, 500);  // the raw value 0 is 0 mm, and `fullScale` is 500 mm
     dancer.SetRangeValues(Parm(rangeMin).GetInt(), Parm(rangeMax).GetInt());
@@ -151,7 +151,7 @@ void BindDancers(PLOTTER& plotter, TWFdrv& board, BuiltinRolls rolls) {
     board.SetConfig("AI Filter", {analog, isWideType ? 4 : 16});
     CalibrateDancer(winder, isWideType, "Motion.Winder.RangeMin", "Motion.Winder.RangeMax");
   }
-  // Both inputs get a threshold. Nothing reads an input without a dancer, so its threshold does not matter.
+  // Both inputs get a threshold, whether or not a dancer is connected to them.
   board.SetConfig("AI Threshold", {analog, unwinderInput, unwinder.ThresholdCounts(leastChange)});
   board.SetConfig("AI Threshold", {analog, winderInput, winder.ThresholdCounts(leastChange)});
 }
@@ -188,8 +188,8 @@ void AddCarriageDrive(PLOTTER& plotter) {
   drive.SetConfig("ConfigFile", {"DeviceConfigs/VX4'16-X-02.ccr"});
   drive.SetConfig("MotorConfigFile", {"DeviceConfigs/VX4'16-X-01.cfm"});
 
-  // Ramps of the moves, in rpm per second. The axis's own ramps are only first values: later in the machine's
-  // start, before the carriage can move, those in `motion` replace them.
+  // Ramps of the moves, in rpm per second. The carriage moves with the ramps in `motion`: they replace the
+  // axis's own ramps later in the machine's start, before the carriage can move.
   TWFaxis& axis = drive.axes[0];
   axis.moveAcc = axis.moveDec = 24000;
   plotter.motion.xAcceleration = plotter.motion.xDeceleration = 26000;

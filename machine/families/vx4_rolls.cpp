@@ -108,6 +108,8 @@ void AddStandardUnwinder(PLOTTER& plotter) {
   const bool isWide = IsWideMachine();
   TWFdrv& drive = *plotter.Install(
       plotter.UnwinderDrv, LXM32::CreateLXM32i("Unwinder", unwinderNode, plotter.NodeAddress(unwinderNode)));
+
+  // The first dictionary is for the small motor that the roll can have, the second for the big ones.
   SetMotorDictionaries(drive, "DeviceConfigs/VX4'16-UW70-01.ccr",
                        isWide ? "DeviceConfigs/VX4'16-UW-03.ccr" : "DeviceConfigs/VX4'16-U-01.ccr");
   SetUpRollDrive(drive, ROLL_UnwinderManager::jogAcceleration, /*encoderRefreshMs=*/10);
@@ -146,15 +148,16 @@ void AddDualUnwinder(PLOTTER& plotter) {
   large.BindDigitalInNamed(12, keys.mediaForward, "Rear Media fwd");
   large.BindDigitalInNamed(13, keys.pause, "Rear Pause");
 
-  // The machine's winder has the same node number as "Unwinder 500", but on another CAN line. The dictionary
-  // is also that of a big roll's winder.
+  // The machine's winder has the same node number as "Unwinder 500", but on another CAN line. "Unwinder 500"
+  // has the same dictionary as the winder of a big roll.
   DriverSlot& smallSlot = plotter.DualUnwinderDrv[DualUnwinderWords::roll500];
   TWFdrv& small =
       AddUnwinderModule(plotter, smallSlot, "Unwinder 500", winderNode, "DeviceConfigs/VX4'16-WB-01.ccr");
   BindDiameter(small, plotter.Unwinder500Diameter, "Motion.Unwinder500.DiamSensDistance");
   BindJogKeys(small, keys.unwinderForward, keys.unwinderReverse);
 
-  // `UnwinderDrv` needs a drive until the task ROLL_ControlTask has read the selector in its first cycle.
+  // `UnwinderDrv` holds the drive of the selected unwinder. The task ROLL_ControlTask reads the selector in
+  // its first cycle. Until then the slot holds the drive of "Unwinder 500".
   plotter.UnwinderDrv.Set(smallSlot.Get());
 }
 
@@ -171,6 +174,8 @@ void AddUnwinder(PLOTTER& plotter, BuiltinRolls rolls) {
 void AddStandardWinder(PLOTTER& plotter) {
   TWFdrv& drive = *plotter.Install(
       plotter.WinderDrv, LXM32::CreateLXM32i("Winder", winderNode, plotter.NodeAddress(winderNode)));
+
+  // The first dictionary is for the small motor that the roll can have, the second for the big ones.
   if (IsWideMachine()) {
     SetMotorDictionaries(drive, "DeviceConfigs/VX4'16-WW-03.ccr", "DeviceConfigs/VX4'16-WW2-03.ccr");
   } else {
@@ -238,7 +243,8 @@ void AddFeeder(PLOTTER& plotter, double fullSpeed) {
 
 void VX4_AddRolls(PLOTTER& plotter, double beltGearRatio) {
   const BuiltinRolls rolls = FittedRolls();
-  // The rpm of the feeder's motor at which the feeder turns as often as the belt's roller at full speed.
+  // The rpm of the feeder's motor when the belt runs at its highest speed. The feeder then turns as often as
+  // the belt's roller.
   const double feederSpeed = YSpeed(100) * feederGearRatio / beltGearRatio;
   if (Parm("Devices.Enable.Unwinder").IsOn()) AddUnwinder(plotter, rolls);
   if (Parm("Devices.Enable.Winder").IsOn()) AddWinder(plotter, rolls);

@@ -39,7 +39,8 @@ void VX4_MediaMoveTask::Run() {
     state_.Go(State::idle);
   }
   if (pause_.Rises(Plotter.buttons.pause)) {
-    // This command pauses a job, or stops a feed. So there is no feed left for the feed key to stop.
+    // The panel answers the pause key by pausing the job or stopping the feed. No feed is then left for the
+    // feed key to stop, so the key's state goes back to `idle`.
     TWFapp::PostPanelUpdate(keyPause, /*ignored=*/1);
     state_.Go(State::idle);
     // A short press of the feed key begins a feed when the key is released. If the key is held now, its
@@ -50,15 +51,16 @@ void VX4_MediaMoveTask::Run() {
   FollowHaltKeys();
 }
 
-/// Makes the belt faster while a forward key of a roll is held, and slower while a reverse key is held.
+/// Lets the operator change the speed of a feed with the keys of the rolls. The belt gets faster while a
+/// forward key is held, and slower while a reverse key is held.
 void VX4_MediaMoveTask::AdjustBeltSpeed() {
   const MachineAxis belt = plotter_.YAxis.Axis();
   if (!belt) return;
   const Vx4Words& keys = plotter_.vx4;
   const bool faster = keys.IsPressed(&Keys::unwinderForward) || keys.IsPressed(&Keys::winderForward);
   const bool slower = keys.IsPressed(&Keys::unwinderReverse) || keys.IsPressed(&Keys::winderReverse);
-  // The drive repeats a step until it is told another one. So it is told step 0 also at the end of the feed,
-  // because it would keep the last step for the next feed.
+  // The drive repeats a step until it is told another one. So it is also told step 0 at the end of the feed.
+  // Otherwise it would keep the last step for the next feed.
   const int step = MediaIsFed() ? faster - slower : 0;
   if (std::exchange(speedStep_, step) != step) belt.driver->SetConfig("AdjustJogSpeed", {belt.index, step});
 }
@@ -73,8 +75,8 @@ void VX4_MediaMoveTask::FollowFeedKey() {
   const bool isHalted = MachineState == MachineStateCode::booting || MachineState == MachineStateCode::halt;
   // `feedKey_` refuses a key that was down when a halt began or ended, but not a press during the halt.
   const bool mayBegin = feedKey_.MayMove(isPressed, isHalted) && !isHalted;
-  // Posts with the mandate of the press, so that nothing begins when there was a stop since then. The panel
-  // ignores `argument`, so its value makes no difference.
+  // Posts with the mandate of the press, so that nothing begins when there was a stop since then. `argument`
+  // is 1 for a feed that begins, and 0 for the stop. The panel goes by `key` alone.
   const auto post = [this](MachineKey key, int argument, State next) {
     const TWFmandate::Scope scope(pressMandate_);
     TWFapp::PostPanelUpdate(key, argument);
@@ -140,8 +142,7 @@ void VX4_MediaMoveTask::FollowHaltKeys() {
 
 void VX4_VacuumZonesTask::Run() {
   // The open zones at each level, from the lowest level on. The lowest bit is the first zone. A narrow
-  // machine has only three levels. On a wide machine the second level opens the first and the third zone, and
-  // not the second. That is intended.
+  // machine has only three levels. On a wide machine the second zone opens only from the third level on.
   static constexpr std::array<unsigned, 5> narrow = {0b001, 0b011, 0b111, 0, 0};
   static constexpr std::array<unsigned, 5> wide = {0b00001, 0b00101, 0b00111, 0b01111, 0b11111};
   const auto& levels = isWide_ ? wide : narrow;
@@ -156,8 +157,8 @@ void VX4_VacuumZonesTask::Run() {
 // The supply
 
 void VX4_PhaseCheckTask::Run() {
-  // The input looks like a fault until the board has sent its inputs for the first time. So only a fault that
-  // lasts for this time is reported.
+  // An input tells whether the phases of the power supply are in sequence. The input looks like a fault until
+  // the board has sent its inputs for the first time. So only a fault that lasts for this time is reported.
   constexpr int faultMs = 2000;
   const bool isFaulty = !plotter_.phasesOk && !plotter_.phasesReported;
   if (!timer_.TickIfEnabled(isFaulty, faultMs)) return;

@@ -47,7 +47,8 @@ void AddCarriages(PLOTTER& plotter) {
   board->RenameIo("Aux In", "Vacuum trap");
   board->BindAxisInput("Limit H", carriage.degasserTrap[0]);
   board->RenameIo("Limit H", "Degasser trap");
-  // A trap's word is 1 while the trap is dry. There is no second carriage, so its traps always count as dry.
+  // A trap's word is 1 while the trap is dry. No input sets the words of the second carriage, which this
+  // machine does not have. So they are set to dry here.
   carriage.vacuumTrap[1] = 1;
   carriage.degasserTrap[1] = 1;
   plotter.AddUnitTask<VXK_TrapWatchTask>(plotter, 1);
@@ -59,8 +60,8 @@ void AddInkSupply(PLOTTER& plotter) {
   plotter.AddPmuIss("tarn_iob:1->can1:9", /*externalAir=*/true);
   if (!IsCorvina()) return;
   const auto board = plotter.Install(plotter.Iss2Drv, IOB184::Create("ISS2", 208, "tarn_iob:1->can1:8"));
-  // Output 1 of this kind of board is for the ink's pressure. So the pumps begin at output 2, and the 1 means
-  // that they follow at the next outputs. In `pumpSpeed` the rear pumps stand behind the first pumps of all
+  // Output 1 of this kind of board is for the ink's pressure. So the rear pumps begin at output 2, and each
+  // takes the next output (a step of 1). In `pumpSpeed` the rear pumps stand behind the first pumps of all
   // inks.
   board->BindAnalogOutRange(2, 1, std::span(plotter.ink.pumpSpeed).subspan(inkChannelLimit));
 }

@@ -84,7 +84,7 @@ constexpr Device devices[] = {
 void BindSignals(PLOTTER& plotter, FLEXI& controller) {
   SafetyWords& safety = plotter.safety;
   controller.BindAxisInput("Global EMCY", Plotter.emergencyHalt);
-  controller.BindAxisInput("Global EMCY", safety.globalEmergency);  // the program reads `emergencyHalt`
+  controller.BindAxisInput("Global EMCY", safety.globalEmergency);  // a copy beside the other safety words
   controller.BindAxisInput("Restart Enabled", safety.restartEnabled);
   controller.BindAxisInput("FlexiLine Status", safety.lineStatus);
   controller.BindAxisInput("FlexiLine Teach Required", safety.teachRequired);
@@ -129,8 +129,8 @@ void BindGuards(SafetyWords& safety, FLEXI& controller) {
     BindGuard(controller, button, *record++);
   }
 
-  // A cover's `delay` shows the cover as closed only after this time. At present the program does not read
-  // `delay`, so a closed cover counts as closed at once.
+  // A cover's `delay` is a copy of its state that shows the cover as closed only after this time. The program
+  // goes by the state itself, so a closed cover counts as closed at once.
   constexpr int closingMs = 3000;
   auto record = safety.covers.begin();
   for (const Guard& cover : covers) {

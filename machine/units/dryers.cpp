@@ -70,8 +70,9 @@ void VX3_DryerTask::HoldTemperature() {
   if (!Plotter.dryer.request) heater_.Enable();
   const bool mayHeat = Plotter.dryer.request && heater_.IsEnabled() && !hasSensorFailed;
   const bool isNewSetPoint = std::exchange(setPoint_, setPoint) != setPoint;
-  // The heater goes on at once when heating begins and for a new set point. While the heater may not heat, it
-  // is switched off in each cycle.
+  // The heater goes on at once when heating begins and for a new set point. If the air is already too warm,
+  // the rule below switches the heater off again as soon as the air gets warmer. While the heater may not
+  // heat, it is switched off in each cycle.
   if (demand_.Changes(mayHeat) || isNewSetPoint || !mayHeat) Switch(mayHeat);
   if (!mayHeat) return;
 

@@ -22,7 +22,8 @@ constexpr double pauseMargin = 0.5, abortMargin = 0.8;
 /// Returns the threshold of a sensor, in raw counts, for heads at the Z position `z`. The threshold is the
 /// parameter `offset`, less a number of counts for each mm between the sensor and the belt. `margin` (mm) is
 /// added to that distance. Returns 0, which stands for no threshold, when the heads are more than 0.1 mm
-/// below the level of the belt, because they can't be above the belt then.
+/// below the level of the belt. They then stand beside the belt, as in the capping, where there is no media
+/// that could have a fold.
 std::int32_t Threshold(std::int32_t z, ParmHandle offset, double margin) {
   if (z < AboveBelt(-0.1)) return 0;
   const double height = (static_cast<double>(z) - AboveBelt(0)) * mmPerInch /

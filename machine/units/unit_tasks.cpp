@@ -121,7 +121,7 @@ void DRYER_LinkTask::FollowProgram() {
 // Covers
 
 void COVERS_Task::Run() {
-  // The last two devices of the list are left out. The program gets no status of them anyway.
+  // The program gets a status only from some of the first six devices, so it need not look at the last two.
   constexpr std::size_t watchedDevices = 6;
   SafetyWords& safety = ThePlotter->safety;
   // A request to pause comes from the safety controller. The panel gets each one once, when it begins.

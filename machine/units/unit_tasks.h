@@ -42,7 +42,8 @@ class COVERS_Task final : public UnitTask {
 
  private:
   /// Tells the safety controller, by its signal "ServiceMode", whether a service engineer of the maker is
-  /// logged in. `SafetyWords::servicePulse` takes the signal away for half a second.
+  /// logged in. `SafetyWords::servicePulse` can take the signal away for half a second, but nothing in the
+  /// program sets this word.
   void SetServiceMode();
 
   bool pauseWasRequested_ = false;  ///< a pause was requested in the last cycle

@@ -121,8 +121,8 @@ bool Await(const MachineAxis& axis, Result started) {
     axis.driver->Abandon(axis.index);
     return false;
   }
-  // `done` stays set until the axis gets another request. So this call usually does not wait, and only
-  // returns the result.
+  // The request has ended, so this call only returns its result. It waits only if the axis has just got
+  // another request, which resets `done`.
   return AwaitInAnyCase(axis, started);
 }
 
@@ -185,8 +185,8 @@ bool Jogs(const MachineAxis& axis) {
 Result HomeX(const CommandArguments&) {
   // On the oldest machines nothing is in the way of the heads (see LowersOntoCapping). On all others the
   // wiper has to be away before a homing, however high the heads are. And the heads have to be 0.4 mm above
-  // the height of wiping, wherever the wiper is. Lower heads are refused with the error that the belt is in
-  // the way. This height has no error of its own.
+  // the height of wiping, wherever the wiper is. No error names the height of wiping, so lower heads are
+  // refused with the error that the belt is in the way.
   if (LowersOntoCapping()) {
     if (IsWiperInTheWay()) return Refuse(errorWiperEngaged);
     if (IsBelow(AboveWiping(0.4))) return Refuse(errorCarriageBlockedByBelt);
@@ -260,8 +260,8 @@ Result MoveZ(const CommandArguments& arguments) {
   const bool isUnchecked = arguments[2] != 0;
   // While nobody knows where the wiper is, the heads may go only to height 0, where they clear it.
   if (LowersOntoCapping() && WiperLost != 0 && height != 0) {
-    // While an error is pending, this refusal raises no second one. The pending error is often that of the
-    // wiper itself, and whoever was using the wiper then tries to lift the heads.
+    // While an error is pending, this refusal raises no second one. The refusal often follows from the
+    // pending error: when the wiper fails, whoever was using the wiper tries to lift the heads.
     return ErrorEvent().is_set() ? Result::failed : Refuse(errorWiperPositionUnknown);
   }
   if (const auto obstacle = isUnchecked ? std::nullopt : ObstacleAt(height)) return Refuse(*obstacle);

@@ -122,8 +122,8 @@ Result MoveHeads(int target) {
   }
   const std::int32_t height =
       target == cappingOpen ? AboveWiping(travelHeight) : Parm("Motion.Carriage.CappingPositionZ").GetInt();
-  // When the program was started with "-no_motion" (MotionOff), the move may fail, but a wait for it
-  // succeeds.
+  // When the program was started with "-no_motion" (MotionOff), the command succeeds even if the move can't
+  // begin.
   return DoneIf((Begin(CMD_Z_POSITION, {height}) || MotionOff) &&
                 CTRL_WaitPending(CMD_Z_POSITION, usualSeconds));
 }

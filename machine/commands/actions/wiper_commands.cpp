@@ -49,6 +49,7 @@ constexpr double vx3HeightToTurn = -1;    ///< for the whole turn that wipes on 
 /// second time.
 Result MoveByBoard(int target) {
   if (target < wiperDown || target > wiperTwiceDown) return Result::failed;
+  // The way to `wiperEnd` is the stroke that wipes the heads, so they may stand lower for it.
   if (IsBelow(AboveWiping(target == wiperEnd ? heightToStroke : heightToPass))) {
     return Refuse(errorWiperBlockedByCarriage);
   }
@@ -71,8 +72,8 @@ Result MoveByRequest(int target) {
   double leastHeight = target == wiperEnd ? heightToStroke : heightToPass;
   const bool goesDown = target != wiperStart && target != wiperEnd;
   if (goesDown) {
-    // A wiper that knows only two positions is down when it is at the end of its stroke. This move is its way
-    // down, so `leastHeight` is not that of a stroke that wipes.
+    // A wiper that knows only two positions is down at the end of its stroke, so `wiperEnd` sends it down.
+    // `leastHeight` stays `heightToPass`, as for any other way down.
     target = ModelIs(models::withTwoPositionWiper) ? wiperEnd : wiperDown;
     // On the VX3 the way down is the turn that wipes, so the heads may be lower.
     if (ModelIs(models::vx3Family)) leastHeight = vx3HeightToTurn;

@@ -46,8 +46,8 @@ void LiftFromLostWiper() {
   // The heads may still be rising from an earlier try.
   if (!ThePlotter->ZAxis.Axis().IsBusy()) CTRL_Execute(CMD_Z_POSITION, 0);
   posted.fetch_or(choreFollowHeight);  // the fold sensors get their new thresholds once the heads stand
-  // `areHalfWay` is true when the heads are neither capped nor free to leave the capping. If the lift may
-  // have been refused, the thread then tries again a moment later.
+  // Heads that are neither capped nor free to leave the capping are not up yet. If the lift may have been
+  // refused, the thread "pending" then tries again a moment later.
   const bool areHalfWay = CTRL_GetStatusBits({StatusCode::cappingOpen, StatusCode::cappingClosed}) == 0;
   if (mayBeRefused && areHalfWay) posted.fetch_or(choreLiftFromLostWiper);
 }

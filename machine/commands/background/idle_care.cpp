@@ -108,8 +108,8 @@ IdleCare::~IdleCare() {
 void IdleCare::DoWhatIsDue() {
   CTRL_TellOfNotedHeads();  // the operator may not know yet that a stop has left heads uncapped
   // While a job runs or may begin at any moment, the ink is not recirculated and the heads are not cleaned.
-  // Both intervals begin anew afterwards. The countdown of the heads' heaters stands still. But the heads
-  // still spit until a job runs.
+  // The intervals of recirculation and cleaning begin anew afterwards. The countdown of the heads' heaters
+  // stands still. But the heads still spit until a job runs.
   if (JobRuns() || RemoteMode) {
     sinceRecirculation_.Start();
     sinceCleaning_.Start();

@@ -54,9 +54,9 @@ void RedrawPage() {
 }
 
 /// Keeps the warnings of open covers and of an external unit that has stopped up to date. Pauses a job when
-/// the carriage's cover opens, or when the external unit has stopped. Stops the media feed when the media's
-/// cover opens. Does the same when the cover is shut, but by then the job or the feed has usually stopped
-/// already. Not for the VXK family, which has a task for all this.
+/// the carriage's cover opens or closes, or when the external unit has stopped. Stops the media feed when the
+/// media's cover opens or closes. When a cover closes, the job or the feed has usually stopped already. Not
+/// for the VXK family, which has a task for all this.
 void WatchCovers() {
   // SetMachineWarning returns true when the warning has changed. The cover has then just opened or closed.
   if (SetMachineWarning(warningCarriageCover, Plotter.carriageHalt != 0)) {

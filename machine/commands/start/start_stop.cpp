@@ -175,10 +175,12 @@ void ApplyInkHardware(InkWords& ink) {
   ink.hardwareText = hardware.text;
   if (HasCappingRevision2(hardware)) Parm("InkSupply.Cleaning.CappingType").SetInt(cappingRevision20);
 
-  // The ink supply counts as ready at once when the machine's control is simulated (`ControlSimulation`). On
-  // machines with a pressure unit it is also ready at once when the program runs as a simulator
-  // (`SimulatorMode`), or when the pressure unit is not in use. In all other cases the task of the pressure
-  // unit, or the driver of the ink-supply unit, sets `supply.ready` later.
+  // The ink supply counts as ready at once in these cases:
+  // - The machine's control is simulated (`ControlSimulation`).
+  // - The machine has a pressure unit, but the program runs as a simulator (`SimulatorMode`), or the pressure
+  //   unit is not in use.
+  // In all other cases the task of the pressure unit, or the driver of the ink-supply unit, sets
+  // `supply.ready` later.
   supply.ready = ControlSimulation || (kind == inkSupplyPmuIss &&
                                        (SimulatorMode || !Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()));
 }

@@ -127,12 +127,12 @@ bool HeadsCleaning::PurgeAndWipe(CleaningKind kind) {
   KeepAxesPowered(true);  // otherwise the drives would go off and on between the short moves of the wiping
   bool succeeded = AwaitMeniscusBeforeWiping();
   if (succeeded) {
-    // For the wiping the inlets of all heads are closed below. With this option they stay closed until the
-    // end of the cleaning. Here the option is only logged.
+    // For the wiping the inlets of all heads are closed below. This option tells when they open again: with
+    // it, all at the end of the cleaning; without it, each once its head is wiped. OpenInlets(), on the other
+    // thread, follows the option. Here it is only logged.
     if (Parm("InkSupply.Cleaning.OpenAllVIAfterWiping").IsOn()) {
       TWFlogger::Printf(ControlLog(), "Open_all_VI_after_wiping: enabled");
     }
-    // Without the option OpenInlets(), on the other thread, opens each inlet again once its head is wiped.
     CTRL_CloseInkValves();
     succeeded = WipeHeads() && ReturnFromCleaning();
   }
@@ -151,8 +151,8 @@ bool HeadsCleaning::RunRecipe(const CleaningRecipe& recipe) {
       INK_SetSelectedValves(selection_, step.valves);
     }
     // Most steps take their time here. PurgeByColour has already taken the same time for each colour, and has
-    // then closed the inlets of its heads. After that the time passes once more, which is intended. Meanwhile
-    // these inlets stay closed, and the pumps go on sucking ink out of the capping.
+    // then closed the inlets of its heads. Here the time passes once more, with these inlets closed, while
+    // the pumps go on sucking ink out of the capping.
     if (!Wait(step.durationMs)) return false;
   }
   return true;

@@ -66,9 +66,9 @@ bool WipesMirrored() {
 /// Brings the carriage back to the capping position while the wiper goes out of the way.
 bool ParkWiperAndCarriage() {
   CreepX(CappingPosition(), /*wait=*/0);
-  // On the VX4 family the wiper makes one more turn on its way down (`wiperTwiceDown`). A wiper without a
-  // board of its own just goes down. The result of this move is not needed, because the interlocks of the
-  // next commands keep the heads off a wiper that is not down.
+  // With `wiperTwiceDown` the wiper of the VX4 family makes one more turn on its way down. For a wiper
+  // without a board of its own, `wiperTwiceDown` means the same as `wiperDown`. The result of this move is
+  // not needed, because the interlocks of the next commands keep the heads off a wiper that is not down.
   CTRL_Execute(CMD_WIPER_MOVETO | commandWait, ModelIs(models::vxkFamily) ? wiperDown : wiperTwiceDown);
   // The first wait also fails when the carriage's move was refused. The second wait is for heads that are
   // still rising from the last stroke of the wiper.
@@ -191,7 +191,7 @@ bool HeadsCleaning::WipeInOneCommand(const Head& head) {
 bool HeadsCleaning::WipeByStroke(const Head& head) {
   // Carriage and wiper travel at the same time. Meanwhile the heads may still be rising from the last stroke.
   CreepX(head.position, /*wait=*/0);
-  // The wiper of this model goes to its start by way of its down position.
+  // The wiper of the VXKevo goes to its start by way of its down position.
   if (ModelIs({models::VXKevo})) CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
   CTRL_Execute(CMD_WIPER_MOVETO, wiperStart);
   const bool isAtHead = Await(CMD_X_POSITION);

@@ -22,7 +22,8 @@ int Milliseconds(ParmHandle seconds, int divisor = 1) {
 /// Returns all steps of a cleaning, also those that take no time.
 CleaningRecipe AllSteps(CleaningKind kind) {
   using enum InkPressure;
-  // Of the steps below, only `drip`, `purge` and `flush` refill the tanks, and only with this option.
+  // Without this option no step of a recipe refills the tanks. With it three of the steps that are defined
+  // below do: `drip`, `purge` and `flush`.
   const bool noRefill = !Parm("InkSupply.Cleaning.Load2TankDuringPurge").IsOn();
   // A machine can have two sets of heads, which each print all colours. The parameters give the two purge
   // times of a strong cleaning for one set, and with two sets these times are halved. No other time depends

@@ -143,8 +143,8 @@ void INK_FillUpTask::Begin(int ink) {
   record.mode = InkFillUp::loading;
   record.startTime = plat::now().seconds;
   if (words_.commonValves) {
-    // The pressure must not reach the heads of inks that are not being filled up. So their heads are closed,
-    // and their tanks are not refilled.
+    // The tanks of all inks get the pressure of this fill-up. So the inks that are not being filled up have
+    // their heads closed, and their tanks are not refilled meanwhile.
     for (int other = 0; other < inkChannelLimit; ++other) {
       const InkFillUp& its = words_.fillUp[other];
       if (its.request && its.mode != InkFillUp::waiting) continue;
@@ -230,10 +230,9 @@ void INK_FillUpTask::End(int ink) {
   // The pressure regulator, which Begin has set to `loadingVacuum`, gets back the target of the meniscus.
   // Each machine with this regulator has common valves.
   if (words_.commonValves) ThePlotter->pmu.SetMeniscusOutputMbar(INK_TargetMeniscus());
-  // Heads over the capping get their ink at once, because the capping catches what comes out of them: they
-  // drip until the vacuum is back, and another ink's fill-up may press ink out of them where all inks share
-  // their pressure valves. Heads away from the capping get their ink only when the vacuum is back. A test
-  // bench for pressure units (PmuTestMode) has no heads, so the inlets stay closed.
+  // Until the vacuum is back, the heads drip when their inlets are open. Over the capping the inlets are
+  // opened at once, because the capping catches the ink. Elsewhere they stay closed until the vacuum is back.
+  // A test bench for pressure units (PmuTestMode) has no heads, so its inlets stay closed.
   SetHeadValves(ink, !PmuTestMode && !hasLeftCapping_, false);
   words_.fillUp[ink].mode = InkFillUp::done;
   // This function is called in each cycle until the vacuum is back. Over the capping an ink with its own

@@ -46,8 +46,7 @@ bool MeniscusControl::Run(bool unitRuns) {
       state_.Go(State::init);
       break;
     case State::init:
-      // This state lasts for one period. In each of its cycles the controller gets the same settings, and it
-      // corrects nothing yet.
+      // The regulator has just been set to the target. Its first correction follows one period later.
       SetUpController();
       if (state_.After(periodMs)) state_.Go(State::running);
       break;
@@ -114,7 +113,7 @@ bool MeniscusControl::Control(int target) {
     PID_ResetState(pid);
     return false;
   }
-  if (Overflows()) {
+  if (Overflows()) {  // the last correction was too large, so the log gets the values behind it
     TWFlogger::Printf(AutomatLog(), "Fb: %.2f, Diff: %.2f, Int: %.2f, out: %.2f", pmu_.MeniscusMbar(),
                       pid.error.load(), pid.iTerm.load(), pmu_.meniscusOutput.GetRaw() / 100.0);
   }

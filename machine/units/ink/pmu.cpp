@@ -139,9 +139,8 @@ void PMU_CycleTask::Configure() {
 }
 
 void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
-  // A high threshold keeps the board from reporting small changes of an input. That would suit the standard
-  // sensor's input, which nobody reads on this board. But the driver writes thresholds only while it
-  // initialises the board, which is over by now. So the board keeps the threshold that it has.
+  // Nobody reads the standard sensor's input on this board. A high threshold keeps the board from reporting
+  // small changes of this input. The driver writes the threshold when it initialises the board the next time.
   board->SetConfig("AI Threshold", {standardSensorChannel, /*counts=*/100});
   // Each scale is a line through two points, and each point is a raw value with its vacuum. The first scale
   // is in 1/100 mbar, so -10000 is a pressure of 100 mbar. The second scale is for what the pressure
@@ -153,7 +152,7 @@ void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
 }
 
 void PMU_CycleTask::UseStandardSensor(TWFdrv* board) {
-  // With 0 the board keeps the threshold that it has for the sensor's input.
+  // The threshold 0 stands for the board's own: the driver then writes none for the sensor's input.
   if (board) board->SetConfig("AI Threshold", {standardSensorChannel, 0});
   // This scale is used until CalibrateZero has measured the sensor's zero: 0 and 100 mbar at these raw
   // values.

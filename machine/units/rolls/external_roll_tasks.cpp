@@ -143,9 +143,9 @@ void ExtRollTask::WatchUpperLimit() {
     // The panel ends the feed to which the belt's jog belongs.
     TWFapp::PostPanelUpdate(keyMediaStop, 0);
   } else if (PrintingON.Value() && roll_.direction != 0) {
-    // This withdraws the roll's jog, and sets the drive's stored direction back to its initial value. The
-    // error below then ends the job. Until the job has ended, FollowPrinting may turn an unwinder again,
-    // which makes the media slacker.
+    // This ends the roll's jog. The direction does not matter here, because each jog that turns the roll
+    // gives its own. The error below then ends the job. Until the job has ended, FollowPrinting may turn an
+    // unwinder again, which makes the media slacker.
     drive_.Jog(false, directionReverse);
     TWFlogger::Printf(AutomatLog(), "%s", traits_.printLimitText);
   } else {
@@ -264,10 +264,10 @@ void ExtRollTask::StartSearch() {
   const ExtRollSpeed motor = EXTROLL_SpeedToRpm(slowSpeed, roll_.unit);
   TWFlogger::Printf(AutomatLog(), "ENTER_AUTO_MODE UW: speed_rpm=%d, acc=%d", motor.rpm, motor.acceleration);
   // `direction` is 1 when the roll pays media out as it turns forward, and -1 when it does so in reverse. To
-  // make the media tighter, the roll has to turn the other way. The direction may also be unknown (0), as
-  // that of a winder without media. The roll then turns in reverse, which may be the wrong way. But a
-  // winder without a direction counts as having found its set-point, so its search ends in the next cycle. An
-  // unwinder's search ends after 5 s at the latest.
+  // make the media tighter, the roll has to turn the other way.
+  //
+  // A roll whose direction is not known (0) turns in reverse, which may be the wrong way. It does not turn
+  // for long: a winder's search then ends in the next cycle, and an unwinder's after 5 s at the latest.
   const bool turnsForward = towardsTight * roll_.direction < 0;
   roll_.Jog(turnsForward ? directionForward : directionReverse, motor, hardBraking);
   searchTimer_.Start();
@@ -403,7 +403,8 @@ void EXTWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
   SetMachineWarning(roll_.notReadyWarning, Plotter.media.present != 0 && roll_.direction == 0);
   if (roll_.WatchEmergency() && !isKeyPressed) {
     carriage_.HaltMotion();
-    // This withdraws the roll's jog, and sets the drive's stored direction back to its initial value.
+    // This ends the roll's jog. The direction does not matter here, because each jog that turns the roll
+    // gives its own.
     drive_.Jog(false, directionReverse);
   }
 

@@ -82,8 +82,8 @@ void ReelManager::StepManual() {
       TWFlogger::Printf(AutomatLog(), "%s=%d", kind_.directionName, settings_.rollDirection.load());
       return state_.Go(kind_.afterKeyJog);
     case State::waitEnd2:
-      // The winder comes here after a jog (`afterKeyJog`). Its key has to be released before it begins the
-      // next jog.
+      // Only the winder comes here after a jog, and waits until its keys are released. The unwinder goes on
+      // to `idle` at once (`afterKeyJog`).
       if (Key() == 0) state_.Go(State::idle);
       return;
     default:
@@ -128,8 +128,8 @@ void ReelManager::KeepStanding() {
     // yet.
     if (!hasFailed && (!drive_.IsBusy() || drive_->jogSpeed != 0)) drive_.Jog(true, keepValue, 0);
   } else if (Key() != 0 && drive_.IsJogging()) {
-    // The drive may still hold the roll from when the setting or the button asked for that. This hold ends
-    // with the next press of a key, even if the key is not allowed to turn the roll now.
+    // The drive may still hold the roll, although the setting and the button on the diagnostics page are off
+    // by now. This hold ends with the next press of a key, even if the key is not allowed to turn the roll.
     drive_.Jog(false);
   }
 }
@@ -162,8 +162,8 @@ void ReelManager::FollowKeyJog() {
       settings_.rollDirection = static_cast<std::int8_t>(rise > 0 ? Key() : -Key());
     }
     if (!KeyWouldOverstretch()) return;
-    // The media is tight enough, so the jog ends although the key is still pressed. The log gets -1, which
-    // stands for a key that tightens the media.
+    // The media is tight enough, so the jog ends although the key is still pressed. The product is for the
+    // winder's log line. It is -1 here, because the key tightens the media.
     OnLimitStop(Key() * settings_.rollDirection);
   }
   drive_.Jog(false);
@@ -224,8 +224,8 @@ void ReelManager::Regulate() {
       roll_.EnableAutoMode.compare_exchange(restart, rollsAutomatic)) {
     return state_.Go(State::enterAuto);
   }
-  // A roll whose direction is not known can't follow the belt. It stands, because the jog of automatic mode
-  // goes on at speed 0.
+  // A roll whose direction is not known can't follow the belt. So it is made to stand: the jog of automatic
+  // mode goes on, but at speed 0.
   if (settings_.rollDirection == 0) {
     drive_->jogSpeed = 0;
     return;

@@ -27,13 +27,13 @@ void ReportLimit(MachineError roll, RollError limit) {
   TWFauto_ReportBusError(roll, limit, 0, 0, {});
 }
 
-/// Sets the winder's gear ratio, which depends on the winder's motor. There are winders with two sizes of
-/// motor, and the bigger one has another gear on a wide machine. With any other motor the winder keeps the
-/// gear ratio that the configuration has set.
+/// Sets the winder's gear ratio, which depends on the type of the winder's motor. A bigger motor has another
+/// gear on a wide machine. With a motor of an unknown type the winder keeps the gear ratio that the
+/// configuration has set.
 void SetWinderGear(RollUnit& winder, const MachineAxis& drive) {
   constexpr double usualGear = 30, wideGear = 45;
-  // The highest current of the bigger motor. The driver writes a tenth of this number into the drive. Any
-  // other motor keeps the limit of the configuration, which is lower.
+  // The highest current of a bigger motor, in tenths of the unit in which the drive takes its limit. All
+  // other motors keep the limit of the configuration, which is lower.
   constexpr std::int32_t bigMotorCurrent = 4300;
   TWFanswer answer;
   drive.driver->GetInfo("MotorType", {}, answer);
@@ -88,9 +88,8 @@ void ROLL_ControlTask::TakeUpDrives() {
   // This only notes the selector's position, so that FollowUnwinderSelector does not take it for a change.
   std::ignore = selector_.Changes(plotter_.dualUnwinder.selector);
   SelectUnwinder();
-  // A machine with two unwinders learns the winder's direction anew after each start. If the vacuum of an
-  // external feeder were on, VX4_ExternalFeederTask would at once turn the winder to learn its direction. So
-  // the vacuum is switched off.
+  // The winder's direction is forgotten. If the vacuum of an external feeder were on, VX4_ExternalFeederTask
+  // would at once turn the winder to learn the direction anew. So the vacuum is switched off.
   Plotter.winder.rollDirection = 0;
   Parm("Status.FeederVacuum").SetInt(0);
 }
@@ -184,8 +183,8 @@ bool ROLL_ControlTask::SelectWinderByKey(WinderSelector which) {
   former.Jog(false);
   Parm(which == selectWinder ? ParmHandle("FrontWinderOn") : "WinderOn").SetInt(0);
   plotter_.ActiveWinderDrv.Set(drive);
-  // The key counts only from the next cycle on. So the manager sees no key in this cycle, and ends a jog that
-  // it has begun with the former drive.
+  // The key counts only from the next cycle on. So the manager sees no key in this cycle, and takes a jog
+  // that it has begun with the former drive as ended.
   return false;
 }
 
@@ -262,9 +261,8 @@ void ROLL_ControlTask::WatchMediaEnd() {
   // A dancer without media falls. The direction is then forgotten, because the next roll may be put in the
   // other way round.
   if (Plotter.unwinder.rollDirection != 0 && unwinder_.IsTooSlack()) {
-    // In a pause the machine is in local mode, so a paused job is not aborted. Without a job that runs in
-    // remote mode, the rolls keep their mode. An unwinder in automatic mode then stands, because its
-    // direction is not known any more.
+    // A paused job is not aborted, because the machine is in local mode during a pause. The rolls then keep
+    // their mode, but the unwinder stands even in automatic mode, because its direction is forgotten below.
     if (JobRuns() && CTRL_IsRemoteMode()) {
       for (RollUnit* roll : {&plotter_.winder, &plotter_.unwinder, &plotter_.feeder}) {
         roll->EnableAutoMode = rollsManual;
@@ -292,8 +290,7 @@ void ROLL_ControlTask::UpdateWarnings() {
 
 void ROLL_ControlTask::RunManagers() {
   unwinder_.Step();
-  // `winder_` runs the winder that belongs to `WinderDrv`, and the front winder as well. A machine without
-  // the former does not run the front winder either.
+  // `winder_` runs the winder that is selected, which can also be the front winder.
   if (plotter_.WinderDrv.IsSet()) winder_.Step();
   if (feeder_) feeder_->Step();
 

@@ -122,8 +122,8 @@ void VXK_UnwinderTask::ForgetDirection() {
   // The warning stands when SearchLoop has failed or was broken off. Without a direction there is no such
   // search.
   SetMachineWarning(warningBuiltinUnwinderNotReady, false);
-  // The operator's target is forgotten too. When the roll next pulls at the media, it begins with the lowest
-  // target, because StepTargetByKeys raises these 5 % to that.
+  // The operator's target is forgotten too. 5 % is less than `lowestTarget`, so StepTargetByKeys raises the
+  // target to `lowestTarget` when the roll next pulls at the media.
   Plotter.unwinder.targetTorque = 5;
   // The keys may turn the roll now, or somebody may change it. So nothing that was measured counts any
   // longer.
