@@ -287,7 +287,9 @@ void IOB183::StopSearch() {
 }
 
 void IOB183::EndSearch() {
-  constexpr int stopTime = 20;  // the shortest time in ms for which the board is told to stop the jog
+  // "Stop Jog" stays on for at least this time in ms. The board looks at its commands every few milliseconds,
+  // so it sees the order.
+  constexpr int stopTime = 20;
   if (!Executes()) {
     if (failure_ != 0) return state_.Go(State::homeEnd);  // the search has failed
     if (state_.HasLasted(stopTime)) state_.Go(State::homeExecute);

@@ -123,7 +123,7 @@ bool IOB184::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answ
       {"HighPrecisionSensor", Member<&IOB184::hasPreciseSensor_>},
   };
   if (const auto result = Answer(keys, name, arguments, answer)) return *result;
-  // A question that this driver does not know gets the answer 1.
+  // The program asks this driver no other questions. They would get the answer 1.
   return answer.Set({1});
 }
 

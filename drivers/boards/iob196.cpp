@@ -199,8 +199,8 @@ void IOB196::EndMove() {
   // An axis that does not rotate keeps its encoder's value. So does one whose move has failed, because it is
   // not at its target.
   if (revolution == 0 || failure_ != 0) return End();
-  // TargetFor adds one revolution to a target at most. So after each successful move the encoder is set back
-  // to a value within one revolution.
+  // TargetFor adds at most one revolution to a target. That is enough only while the encoder's value is
+  // within one revolution, so each successful move ends by setting the encoder back to such a value.
   //
   // After an absolute move the encoder gets the value of the target, even if the axis has stopped just past
   // the target. Otherwise a second move to the same target would make a whole revolution. The target of a

@@ -21,8 +21,8 @@ IobBoard::IobBoard(const Model& model, std::string_view name, int id, std::strin
 int IobBoard::InitDevice() {
   const std::optional<std::string> board = Identify();
   if (!board) {
-    // Another device has this address, or the name cannot be read. The start of the machine fails then, so
-    // all buses are disconnected.
+    // Another device has this address, or the name cannot be read. The start of the machine fails then, and
+    // all buses are disconnected, as after any failed start.
     TheBus.Disconnect();
     return initDeviceMismatch;
   }

@@ -491,7 +491,7 @@ void IobMotorBoard::FailWith(TWFdriverError code, int subCode) {
   const bool isOrdered = Executes() || commands_.Get(command::motions) != 0;
   // After an error that the driver has found itself, such as a time-out, the board may go on with its order.
   // So TakeOrderBack also takes the motor's power, and the next request waits until the board has had the
-  // time to see that. After an error that the board reports (errorDriver) the order need not be taken back:
+  // time to see that. After an error that the board reports (errorDriver) it is enough to clear the order:
   // the board has already ended the motion, and is not told to move again before it has reset its error.
   if (code != errorDriver && isOrdered) TakeOrderBack();
   commands_.Set(command::motions, 0);

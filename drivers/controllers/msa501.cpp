@@ -53,8 +53,8 @@ MSA501::MSA501(std::string_view name, int id, std::string_view address)
 
 int MSA501::InitDevice() {
   if (!ReadText(deviceName).value_or("").starts_with("MSA501")) {
-    // Another device has this address, or the name cannot be read. The start of the machine fails then, so
-    // all buses are disconnected.
+    // Another device has this address, or the name cannot be read. The start of the machine fails then, and
+    // all buses are disconnected, as after any failed start.
     TheBus.Disconnect();
     return initDeviceMismatch;
   }

@@ -58,8 +58,9 @@ class SchneiderPLC : public FieldDriver, public MODBUS_LINK {
   /// Connects the socket and returns true. Returns false when the buses are being stopped. Also returns false
   /// when all attempts in 10 s have failed, which becomes a bus error.
   [[nodiscard]] bool Dial();
-  /// Asks the PLC for the state of its analog channels, and returns it as 18 digits. They are the answer to
-  /// "IO_Alarms". The program only logs them. Returns an empty text when the PLC could not be asked.
+  /// Asks the PLC for the state of its analog channels, and returns it as 18 digits. What a digit means is up
+  /// to the PLC: the program only logs the digits, and keeps them as the answer to "IO_Alarms". Returns an
+  /// empty text when the PLC could not be asked.
   [[nodiscard]] std::string ReadAlarms();
 
   const std::string networkAddress_;

@@ -203,7 +203,7 @@ void ATV312::Process() {
   } else {
     RunJog();
   }
-  // The log calls the status word "etad".
+  // "etad" stands for the status word in the log.
   LogStatus("etad", static_cast<unsigned>(status_.Get(statusWord)), statusTexts);
 }
 

@@ -284,7 +284,7 @@ bool LXM32::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answe
       {"EncoderResolution",
        [](LXM32& self, TWFanswer& out) {
          const double units = self.EncoderResolution();
-         // The answer holds the same number twice: first as a whole number, and then exactly.
+         // The first value is a whole number, and the second is exact.
          return out.Set({plat::clamp_to_integer<std::int32_t>(units), units});
        }},
       {"EncoderRange", Member<&LXM32::EncoderRange>},

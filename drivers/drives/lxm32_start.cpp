@@ -48,7 +48,7 @@ constexpr ACC_DEV::PdoMapping anticipationMapping[] = {
 /// module.
 [[nodiscard]] constexpr std::array<ACC_DEV::PdoMapping, 2> ModuleMapping(bool hasAnalogOutputs) {
   // The analog outputs take the places of the commands that start and stop position registers. The driver
-  // sends no such commands then.
+  // does not start these registers then.
   const std::uint32_t first = hasAnalogOutputs ? Mapped(0x304F, 36, 16) : Mapped(0x300B, 12, 16);
   const std::uint32_t second = hasAnalogOutputs ? Mapped(0x304F, 46, 16) : Mapped(0x300B, 13, 16);
   return {{

@@ -323,7 +323,8 @@ void M200::WaitForRelease() {
     state_.Go(State::jogWaitEnd);
   }
   // An inverter that fails ends the jog, whether or not the jog was released. The jog then does not wait
-  // until the motor stands. The error itself is raised by RaiseEmergency.
+  // until the motor stands. The error itself is raised by RaiseEmergency. If that has happened by the time
+  // the jog ends, the error is the jog's result.
   if (status_.IsSet(healthy)) return;
   commands_.Set(run, false);
   state_.Go(State::jogEnd);

@@ -160,8 +160,8 @@ void MKT::OnEnd(TWFmotion motion) {
     homingRetries_ = 0;
   } else if (motion == TWFmotion::move) {
     // A jog that was carried out as a move to the software limit counts as a move here. After such a jog the
-    // process data, which the monitors show, have the speed 0 again. Each later move sends a speed of its
-    // own.
+    // monitors show "Move speed" as 0 again. No later motion depends on that, because each move sends a speed
+    // of its own.
     if (IsJogPosition()) Send(make_.sent.profileVelocity, 0);
     Log(logFaults, "exec->%s=false", IsJogPosition() ? "jog" : "move");
     Log(logFaults, "Move End");

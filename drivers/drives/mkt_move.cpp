@@ -65,8 +65,8 @@ void MKT::PowerUpMove() {
   constexpr int longestStepMs = 500;
   // A drive powers up in steps, each of which needs a control word of its own. The word for the first step is
   // called `shutDown`, because it also takes a running drive back to this step.
-  // The control words also have the bit `immediately`. This bit only says how the drive takes a goal, so it
-  // does nothing yet. GiveSetPoint sets or clears the bit anew for each goal.
+  // The bit `immediately` is for the goal that follows: it says how the drive takes the goal. GiveSetPoint
+  // sets or clears this bit anew for each goal.
   switch (GetPhase()) {
     case Phase::waitMode:
       // First the drive changes its mode, for which LimitPowerUp gives it 10 s. Each of the two steps after

@@ -201,7 +201,7 @@ bool ServoDrive::RefuseIfHalted(const Request& request) {
 void ServoDrive::LogChanges() {
   const auto hasChanged = [](auto& logged, auto now) { return std::exchange(logged, now) != now; };
   const std::int32_t shownMode = Received(make_.received.mode);
-  // An unknown mode is logged like modeNone.
+  // An unknown mode is logged like modeNone. No mode is below 0, because the byte is read without a sign.
   const int mode = shownMode < modeCount ? shownMode : modeNone;
   const BitNames& names = make_.bitNames[mode];
   if (hasChanged(logged_.status, StatusWord())) LogStatus(names);
@@ -272,7 +272,7 @@ void ServoDrive::KeepIdlePower() {
   axis_.resetRequest = 0;
   const bool wantsPower = axis_.power != 0;
   // An idle axis loses its power when the command Power has been off for the time "PowerTimeout". The timer
-  // then begins anew, so a drive that is already off gets the same order from time to time.
+  // then begins anew, so this is repeated from time to time, and changes nothing once the drive is off.
   if (powerOffDelay_.TickIfEnabled(!wantsPower, powerTimeout_)) {
     if (OrdersPower()) Log(logFaults, "disable power");
     // Process also calls this function while it resets a drive that shows an error but no fault. The bit for
@@ -289,7 +289,7 @@ void ServoDrive::KeepIdlePower() {
   if (axis_.fault != 0) return SetControl(control::off);
   // This order replaces the whole control word, so it also ends a reset that is under way. Most commands
   // reset the drive again before they begin a motion. A reset that begins later in the halt goes on, because
-  // the last line of this function keeps its bit.
+  // this function then leaves its bit set.
   if (mustLosePower) return SwitchOff(HaltedControl());
   // The command Power is set. It gives the drive power, except during a halt, in which the drive stays
   // without power.
@@ -320,6 +320,7 @@ void ServoDrive::WaitForPowerOff() {
     isSwitchingOff_ = false;
     hasShownPowerOff_ = true;
   } else if (powerOffWait_.Tick(std::int64_t{powerTimeout_} + powerOffMargin)) {
+    // The next motion must not wait for ever. The setting "PowerTimeout" also lengthens this wait.
     Log(logFaults, "---------------------> disable power timeout");
     isSwitchingOff_ = false;
   }
@@ -376,9 +377,9 @@ bool ServoDrive::HaltIfAsked() {
 }
 
 void ServoDrive::StepHalt() {
-  // When a jog or torque is requested again during the halt, the newer request ends together with this one. A
-  // newer move is not taken over, and its turn comes after this motion. A homing never gets here, because
-  // StepHoming also looks after its halt.
+  // When a jog or torque is requested again during the halt, the newer request ends together with this one.
+  // Otherwise the motor could start again right after the halt. A newer move is not taken over, and its turn
+  // comes after this motion. A homing never gets here, because StepHoming also looks after its halt.
   if (request_.motion != TWFmotion::move) TakeOver(0, request_);
   // A drive that meets a limit switch while it slows down stops by itself, and never shows the halt as done.
   // The motion then ends as soon as the motor hardly turns. The error bit has to be set as well, because the
@@ -486,7 +487,7 @@ void ServoDrive::EndByFault() {
   if (request_.motion == TWFmotion::jog || request_.motion == TWFmotion::torque) TakeOver(0, request_);
   if (GetPhase() == Phase::init) {
     // The motion has not got beyond its first phase, so it ends without the phase `end`. In that phase a jog
-    // or torque logs a line. Tasks repeat their requests in every cycle, and these lines would fill the log.
+    // or torque logs a line. Tasks repeat such a request in every cycle, and these lines would fill the log.
     End(errorDriverFault);
   } else {
     // In the phase `end` Step calls End. A homing also passes CompleteHoming there, which does not mark an

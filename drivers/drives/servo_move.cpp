@@ -158,7 +158,7 @@ bool ServoDrive::IsFreeForSetPoint() const {
 void ServoDrive::GiveSetPoint(bool immediately) {
   SendGoal();
   // NoteTakenGoal works out from `origin_` where a relative move will end. That is possible only for the
-  // first set-point of a move, so the set-points are counted.
+  // first set-point of a move, which it knows by `givenSetPoints_`.
   ++givenSetPoints_;
   origin_ = StatusPosition();
   // `immediately` and `relative` may still be set from the former set-point, so both are cleared first.

@@ -103,13 +103,13 @@ void LegacyUnit::WriteWires(std::span<const Wire> wires) {
 
 LegacyUnit::Reset LegacyUnit::RunErrorReset(TWFflag& request) {
   // How long the unit's error stands before the unit is told to reset it, and how long the unit may take for
-  // that. LEGACY_TimerElapsed starts the timer for each of these times at its first call.
+  // that. LEGACY_TimerElapsed also starts the timers for these times, unless they already run.
   constexpr int delayMs = 1600, answerMs = 1000;
   if (reset_ == Reset::idle && request != 0) reset_ = Reset::waitToSet;
 
   if (reset_ == Reset::waitToSet && LEGACY_TimerElapsed(delayMs, model_.resetDelay)) {
     Out(resetError, true);
-    // The timer for the answer still runs if the unit has answered an earlier reset in time.
+    // The timer for the answer may still run from an earlier reset that the unit has answered in time.
     LEGACY_TimerReset(model_.resetAnswer);
     reset_ = Reset::waitForAnswer;
   } else if (reset_ == Reset::waitForAnswer &&

@@ -25,9 +25,9 @@ constexpr int unraisedCodes[] = {30, 111, 112, 117, 118, 211, 212, 311, 312, 317
 /// The unit's codes for X, Y, Z and S when the axis is not homed.
 constexpr int notHomedCodes[] = {3, 4, 22, 59};
 
-/// An error of X, Y or Z that is raised in the same way as by other drivers: with an error code of its own in
-/// place of errorDriver. Its text is in `axisTexts`. Only an error of a limit switch has no text there, and
-/// gets the same text as with other drivers.
+/// An error of X, Y or Z that is raised with an error code of its own in place of errorDriver. Its text is in
+/// `axisTexts`. Only an error of a limit switch has no text there, and gets the text that the program has for
+/// the limit switches of all drivers.
 struct AxisError {
   static constexpr int unitsCode = -1;  ///< stands for the unit's code in a sub-code
   int number;                           ///< the error's number within the codes of its axis
@@ -210,7 +210,7 @@ void Legacy_Motion_PLC::RaiseUnitError(int code) {
     // The place of the code in the list is the number of the axis.
     SetAxisError(static_cast<int>(notHomed - notHomedCodes), errorHomeNotExecuted, code);
   } else if (axis >= axisX && axis <= axisZ && sharedError != std::end(axisErrors)) {
-    // Other drivers have this error too. `axisErrors` names the code that they use for it.
+    // `axisErrors` gives this error a code of its own, in place of errorDriver.
     SetAxisError(axis, sharedError->code, subCode(sharedError->sub1), subCode(sharedError->sub2));
   } else if (isLinkFailure) {
     // This failure concerns the whole unit. SetError also stores the error for axis 0, which is the carriage.

@@ -62,8 +62,8 @@ std::shared_ptr<MKT> CreateMotor(int line) {
 TWFdrvPtr CreateSensor(int line) {
   const TWFdrvPtr sensor = MSA501::Create(fmt::format("Z{} Encoder", line + 1), 100 * line + 105,
                                           fmt::format("tarn_iob:1->can{}:5", line));
-  // This setting is for the resistor at the end of a CAN line. It has no effect, because the sensor's driver
-  // cannot switch the resistor.
+  // This setting asks for the resistor at the end of the CAN line. The sensor's driver accepts the setting,
+  // but does not switch the resistor.
   sensor->SetConfig("Bus_Terminator", {1});
   sensor->axes[0].encoderRefresh = refreshInMotion;
   return sensor;

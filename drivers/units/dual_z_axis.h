@@ -101,8 +101,8 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   /// Ends a joint jog by moving both motors to the same position, so that both ends of the beam stop at one
   /// height. This position lies a little further on in `direction`.
   void EndJointJog(int direction);
-  /// Wakes both motors after a homing, which has only given them new positions and turned nothing: jogs them
-  /// upwards for a moment. The jog ends with both ends of the beam at one height. It does not begin after a
+  /// Wakes both motors after a homing by a short jog upwards. The homing has turned nothing, so the ends of
+  /// the beam may still differ in height. The jog ends with both at one height. It does not begin after a
   /// stop.
   void WakeMotors();
   /// Sets the time between two positions that each motor sends.

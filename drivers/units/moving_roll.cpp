@@ -216,8 +216,8 @@ bool MovingRoll::Move(int axis, int mode, std::int32_t target, std::int32_t spee
 }
 
 void MovingRoll::Home(int axis, std::int32_t value1, std::int32_t value2) {
-  // A position for the motor of the E+L unit, in that motor's units. The motor only jogs, so it works the
-  // same with any position.
+  // A position for the motor of the E+L unit, in that motor's units. The motor only jogs, so any number will
+  // do.
   constexpr std::int32_t edgeUnitPosition = 100;
   // `own` is axis 0 of this driver, and `frame_.Axis()` the axis of the roll's drive.
   HandLimitsOver();
@@ -225,7 +225,7 @@ void MovingRoll::Home(int axis, std::int32_t value1, std::int32_t value2) {
   frame_.Axis().homeAcc = own.homeAcc.load();
   frame_.Axis().homeDec = own.homeDec.load();
   TWFdrv::Home(axis, GivenOr(value1, own.homeValue1), GivenOr(value2, own.homeValue2));
-  // This setting homes the motor of the E+L unit, which controls the media's edges and tension. The motor
+  // The motor of the E+L unit, which controls the media's edges and tension, now counts its position anew. It
   // does not turn for that: the place where it stands gets this position.
   if (edgeUnit_.Motor() != nullptr) edgeUnit_.Motor()->SetConfig("HomePosition", {edgeUnitPosition});
 }
@@ -253,9 +253,8 @@ void MovingRoll::Process() {
   CheckUnit();
   axes[0].refDone = frame_.Axis().refDone.load();
   axes[0].homeInput = frame_.Axis().homeInput.load();
-  // Logs when the roll is switched on or off or its mode changes. Also stops the motor of the E+L unit
-  // (`edgeUnit_`) when the pendulum is selected. In the modes "off" and "follow the belt" this motor may
-  // follow the media again. The E+L unit controls the media's edges and tension.
+  // Logs when the roll is switched on or off or its mode changes. A new mode may also make the motor of the
+  // E+L unit (`edgeUnit_`) stand or follow the media. This unit controls the media's edges and tension.
   HandleChanges();
   // A press of a button resets the fault of the motor that the button moves. The E+L unit (`edgeUnit_`) is
   // also called the widener, so the widener's buttons move its motor.
@@ -363,8 +362,9 @@ void MovingRoll::HandleChanges() {
   logged_.activeMode = activeMode;
   Log(logAlways, "Plotter.Introduction.SelectedMode=%d, Plotter.Introduction.PrevIntroductionActiveMode=%d",
       mode, activeMode);
-  // When the pendulum is selected, the motor of the E+L unit stands until the roll has left its former mode.
-  // Then RollModes::Rest has it follow the media again. With both selectors on (mode 3) nothing changes here.
+  // When the pendulum is selected, the motor of the E+L unit is stopped. It can follow the media again as
+  // soon as the roll has left its former mode, and RollModes::Rest runs. With both selectors on (mode 3)
+  // nothing changes here.
   if (mode == rollPendulum) edgeUnit_.Stand();
   if (mode == rollOff || mode == rollFollows) edgeUnit_.FollowMedia();
 }
@@ -372,7 +372,8 @@ void MovingRoll::HandleChanges() {
 void MovingRoll::RunSelvedgeOpener() {
   constexpr int slowestFeed = 5;  // rpm of the belt's motor; a slower belt counts as standing
   if (!Parm("Status.WidenerSelvedgesPresent").IsOn()) return;
-  // During a feed the belt jogs, which means that it runs until it is stopped.
+  // During a feed the belt jogs, which means that it runs until it is stopped. The opener can run in a
+  // feed without the pendulum, and in a job with any mode of the roll.
   const bool isFed = frame_.BeltSpeed() > slowestFeed && frame_.IsBeltJogging() && words.mode != rollPendulum;
   const bool isActive = isFed || CurrentJob.isAtWork;
   selvedgeOpener_ = isActive && Parm("Status.WidenerELCentering").IsOn() && !CurrentJob.testDrawRunning;

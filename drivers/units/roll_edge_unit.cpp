@@ -84,7 +84,7 @@ void RollEdgeUnit::CreateControl() {
   control_ = CompositeDriver::AddPart(IOB224::Create("E+L Control", 21300, "tarn_iob:1->can1:13"));
   control_->BindAnalogInNamed(1, tension_, "tension");
   control_->BindDigitalInNamed(1, isReady_, "EL Ready");
-  // This output is for the centering of the media.
+  // This output is for the centering of the media. MovingRoll::RunSelvedgeOpener switches it.
   control_->BindDigitalOutNamed(1, centering_, "el_CenteringUnitEn");
   // The board reports an analog input when its raw value has changed by the input's threshold. A threshold is
   // given as {input, value}. Input 2 is not used, and has a high one. The inhibit time is the shortest time

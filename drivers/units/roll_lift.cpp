@@ -30,9 +30,9 @@ void RollLift::Step() {
   const bool isStopped = Plotter.emergencyHalt != 0 || (isHalted_ && !wasHaltedBefore);
   // After a stop the roll must not come down by itself. So a selected roll that is not down yet is turned
   // back, even if it already rises: otherwise it could come down again as soon as it is up.
-  // In the state `downDelay` the roll has only just come down. An emergency may cut its air, and then
-  // the roll may rise again. So it is turned back too, even if the operator has deselected it: `downDelay`
-  // does not look at the selection. In the state `down`, StayDown decides what a stop does.
+  // In the state `downDelay` the roll has only just come down. An emergency may cut its air, and then the
+  // roll may rise again. So it is turned back too, even if the operator has deselected it: `downDelay` does
+  // not look at the selection. In the state `down`, StayDown decides what a stop does.
   const bool isToComeDown =
       state_.Is(State::downDelay) || (words.pressureRoll != 0 && !state_.Is(State::down));
   if (isStopped && isToComeDown) TurnBack();
@@ -82,8 +82,8 @@ void RollLift::WaitUntilDown() {
     frame_.downOutput = 0;  // at once; the state `moveUp` would do this only in the next cycle
     return state_.Go(State::moveUp);
   }
-  // The roll has to be down in time only if somebody has asked for it and waits (`lowerRequest`). Otherwise
-  // the time does not run.
+  // A roll that comes down too late is an error only when a feed, a job or the roll's key has asked for it
+  // (`lowerRequest`). Otherwise nobody waits for the roll, and its time does not run.
   if (words.lowerRequest == 0) state_.ResetTimer();
   if (state_.HasLasted(longestDescent)) {
     words.lowerRequest = 0;
@@ -138,9 +138,9 @@ void RollLift::FollowSelection() {
   // selected when the roll came down or when "play" was pressed.
   const std::uint8_t selected = words.mode, previous = words.previousMode;
   if (selected == appliedMode_) return;
-  // During a job the operator may switch the job's mode off and on again, but not change between
-  // swinging and following.
-  // But while the job's mode is "off", the operator may choose any mode, which then becomes the job's.
+  // While a job is at work, the operator may switch the job's mode off and on again, but not change between
+  // swinging and following. But while the job's mode is "off", he may choose any mode, which then becomes the
+  // job's.
   const bool keepsMode =
       previous == rollOff || selected == rollOff || (appliedMode_ == rollOff && selected == previous);
   if (!keepsMode && CurrentJob.isAtWork) return;

@@ -156,14 +156,15 @@ void RollModes::EndStartRequestWithStop() {
 
 void RollModes::Rest() {
   constexpr int delayMs = 300;  // for which the roll waits before it enters an active mode
-  // The E+L unit has a motor of its own, which follows the media even while the moving roll rests. With
+  // The E+L unit has a motor of its own, which can follow the media even while the moving roll rests. With
   // "Motion.EL.WithGrip" this motor gets its speed from the tension controller, so the controller has to be
   // on.
   edgeUnit_.EnableController();
   edgeUnit_.ClearIntegral();  // only for what the monitors show
   edgeUnit_.FollowMedia();
   const bool jogs = frame_.motor->IsJogging(0);
-  // Outside a job, the E+L unit's own buttons can jog the unit's motor while the motor of the roll is idle.
+  // While no job is at work and the motor of the roll is idle, the E+L unit's own buttons can jog the unit's
+  // motor.
   if (!jogs && !frame_.motor->IsMoving(0) && !CurrentJob.isAtWork) edgeUnit_.FollowButtons();
   // The roll's motor keeps its power during a feed or job.
   power_ = MediaIsFed() || CurrentJob.isAtWork;
@@ -248,8 +249,8 @@ void RollModes::EnterFollowMode() {
     SetWords(*delta_, {{"result_mul", Reduction() * hundredths}});
     delta_->WriteParameter(resultMul);
     edgeUnit_.FollowMedia();  // for the motor of the E+L unit
-    // This notes where the roll is, for the tuning of its return speed. The roll may still move
-    // before it follows the belt, so WaitAtStart notes the place anew.
+    // This notes a first place for the tuning of the return speed. The roll may still move before it follows
+    // the belt, so WaitAtStart replaces this place by the one where the roll really begins.
     tuner_.BeginHere();
     // If `followStartRequest` asks for it, the roll first goes to a certain place. Otherwise it begins to
     // follow the belt where it is.
@@ -313,8 +314,9 @@ void RollModes::SetOff(bool mayFollow) {
 void RollModes::Follow() {
   // Regulate goes by the roll's position, which has a meaning only after a homing.
   if (MachineState == MachineStateCode::ready && axis_.refDone != 0) Regulate();
-  // The E+L unit has a motor of its own, which follows the media. At each end of the roll's range FollowMedia
-  // takes over what has changed in the unit's settings.
+  // The motor of the E+L unit has been set to follow the media since the state `follow` began. When the roll
+  // is at an end of its range, FollowMedia also takes over what has changed in the unit's settings since
+  // then.
   if (IsAtMinimum()) edgeUnit_.FollowMedia();
   if (axis_.position > MaxRange()) {
     edgeUnit_.FollowMedia();

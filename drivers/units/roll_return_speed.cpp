@@ -61,6 +61,7 @@ void RollReturnSpeed::Tune(bool isAdvancing) {
   }
 
   // A roll that is about to turn round near the minimum has gone back too far, so it has to return slower.
+  // But the speed may stay as it is (`least` is 0) when the roll has hardly come into the margin.
   if (DepthAtMinimum(position) <= 0) {
     hasSlowedDown_ = false;
   } else if (compensation > -turning && !std::exchange(hasSlowedDown_, true)) {
@@ -100,8 +101,8 @@ void RollReturnSpeed::SpeedUp(std::int64_t depth) {
 std::optional<RollReturnSpeed::Cut> RollReturnSpeed::SlowDown(std::int32_t position, int least) {
   const std::int64_t depth = DepthAtMinimum(position);
   const int step = Parm("Motion.PressureRoll.ReturnSpeedDec").GetInt();
-  // The speed stays as it is if the whole step would take it down to the slowest speed or
-  // below. Otherwise it is lowered by the part of the step that fits `depth`.
+  // The speed stays as it is if the whole step would take it down to the slowest speed or below. Otherwise it
+  // is lowered by the part of the step that fits `depth`.
   if (depth <= 0 || frame_.returnSpeed - step <= Parm("Motion.PressureRoll.SlowSpeed").GetInt())
     return std::nullopt;
   const Cut cut{PartOf(step, depth, StartMargin(), least), static_cast<int>(depth)};

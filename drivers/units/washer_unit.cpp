@@ -200,7 +200,7 @@ void WasherUnit::WatchDrawer() {
   Log(logAlways, "drawer out of position!");
   words.WasherRaiseOutput = 0;
   // Without this error, a move up that is under way would end as if the washer had arrived: the output is 0
-  // now, so it agrees with the sensor of a washer that is down.
+  // now, so it agrees with the sensor, which does not see the washer up yet.
   if (raise_.Is(RaiseState::run) && raiseRequest_.target != 0) SetAxisError(raise, errorDriver, drawerOut);
 }
 
@@ -258,9 +258,9 @@ void WasherUnit::BeginRaise() {
 
 void WasherUnit::BeginLowering() {
   RunBrushes(false);
-  // `brushStop` is set at the end of a feed, in a pause and in an emergency. ControlWater then
-  // opens no valve for the washing, so the washer goes down at once, and ServeBrushRequests ends its washing.
-  // Otherwise the washing ends here, and the water has to run off first.
+  // `brushStop` is set at the end of a feed, in a pause and in an emergency. ControlWater then opens no valve
+  // for the washing, so the washer goes down at once, and ServeBrushRequests ends its washing. Otherwise the
+  // washing ends here, and the water has to run off first.
   if (words.brushStop == 0) {
     StopWashing();
     return raise_.Go(RaiseState::wait);
@@ -371,9 +371,9 @@ void WasherUnit::RunBrushes(bool on) {
 }
 
 void WasherUnit::HaltBrushes() {
-  // This function sets `brushStop`, and while this word is set, a running belt starts the brushes (see
-  // FollowBrushStop). A belt that is only slowing down after the emergency must not start them, so the halt
-  // lasts until the belt stands.
+  // This function sets `brushStop`, and while this word is set, a running belt starts the brushes of a raised
+  // washer (see FollowBrushStop). A belt that is only slowing down after the emergency must not start them,
+  // so the halt lasts until the belt stands.
   const bool isHalted = Plotter.emergencyHalt != 0 || (isHalted_ && belt_ != nullptr && belt_->IsBusy(0));
   const bool wasHalted = std::exchange(isHalted_, isHalted);
   // The words are reset once more in the cycle after the halt, because FollowBrushStop may have asked for the
@@ -404,9 +404,10 @@ void WasherUnit::ServeBrushRequests() {
     wantsBrushStart_ = false;
   }
   // The brushes stop when the belt has ended its advance. IsMoving is true during an advance, but not during
-  // a feed, which is a jog. So a stop that is wanted during a feed comes at once. While the word `brushStop`
-  // is set (see FollowBrushStop) and the belt stands, FollowBrushStop wants a stop in every cycle. So a start
-  // that the lines above have asked for is taken back here, before the inverter's driver has seen it.
+  // a feed, which is a jog. So a stop that is wanted during a feed comes at once.
+  // While the word `brushStop` is set, FollowBrushStop wants a start when the belt runs, and a stop in every
+  // cycle in which the belt stands. So when the belt stands, a start that the lines above have asked for is
+  // taken back here, before the inverter's driver has seen it.
   if (wantsBrushStop_ && (belt_ == nullptr || !belt_->IsMoving(0))) {
     StopWashing();
     RunBrushes(false);
