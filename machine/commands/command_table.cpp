@@ -96,8 +96,8 @@ Result Nothing(const CommandArguments&) {
   return Result::done;
 }
 
-/// Lets the carriage settle after a homing. If the homing has succeeded, also makes sure that the carriage's
-/// motor may use its full current.
+/// Lets the carriage settle after a homing. If the homing has succeeded, also takes away any limit of the
+/// current of the carriage's motor.
 void SettleAfterXHoming() {
   if (const MachineAxis x = ThePlotter->XAxis.Axis(); x.Words().refDone != 0) {
     x->currentLimit = 0;  // 0 = only the motor's own limit

@@ -253,7 +253,7 @@ void AwaitEndOfJog(int code, const Completion& completion) {
 /// Ends a command whose wait has failed, so that the next command of its lane is accepted. The axis stops
 /// too, because a blocked motor would otherwise go on as soon as somebody frees it. But an error does not
 /// stop heads that are being lifted away from its cause. With `isTimeout` the wait has ended without an
-/// event, and then every axis stops.
+/// event, and then these heads stop as well.
 void GiveUp(int code, const Completion& completion, bool isTimeout) {
   // A command whose event is set has ended by itself meanwhile. The event of CMD_ERROR is the one that a
   // pending error sets, so it must not be set here.

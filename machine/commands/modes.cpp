@@ -181,10 +181,10 @@ void CTRL_EnterLocalMode(LocalModeEntry entry) {
   if (!CurrentJob.isAtWork) {
     CTRL_SwitchOffForPause();
   } else if (entry.waitsForPass && !TWFauto::OnCycleThread()) {
-    // The operator has pressed "pause". The UV lamps stay on until the pass has ended.
+    // With a wait, as for the button "pause", the UV lamps stay on until the pass has ended.
     AwaitJob();
   } else {
-    // The caller does not wait, as after an error. So the lamps go off at once, even during a pass.
+    // Without a wait, as after an error, the lamps go off at once, even during a pass.
     SwitchLampsOff();
   }
   if (entry.beginsPause) PauseStartTime = plat::now().seconds;

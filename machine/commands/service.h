@@ -11,7 +11,7 @@
 // no such drive they do nothing. Any thread but the automation cycle.
 
 /// Raises or lowers the belt's washer as the parameter "Status.Washer" says. The washer rises only during a
-/// job or a feed forward, because it has to meet a belt that moves.
+/// job or a feed forward, but may always go down.
 void CTRL_FollowWasherSwitch();
 /// Starts the cleaning of the washer's blade, on machines of the VXK family with a blade that moves. Does not
 /// wait for the end, so a job goes on meanwhile.

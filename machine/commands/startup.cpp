@@ -35,8 +35,8 @@ bool Exclusively(const auto& change) {
   return result;
 }
 
-/// Stops the machine, and always returns true. `kind` is a StartupKind. It tells whether the units and the
-/// heads' power are switched off first.
+/// Stops the machine. Always returns true, which CTRL_Startup returns after a stop. `kind` is a StartupKind.
+/// It tells whether the units and the heads' power are switched off first.
 bool Stop(unsigned kind) {
   return Exclusively([kind] {
     homing.cancel.set();

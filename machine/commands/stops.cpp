@@ -118,8 +118,8 @@ void STOP_WatchTask::Run() {
     HaltBoards();
     // On the oldest machines the capping rises to the heads. If it is rising now, it goes down again.
     actions::TurnBackRisingCapping();
-    // Otherwise an external roll would go on with the speed of the job's last feed when the emergency
-    // button is released.
+    // Otherwise an external roll would go on with the speed of the job's last feed once the emergency
+    // is over.
     ThePlotter->extUnwinderManager.speed = 0;
     ThePlotter->extWinderManager.speed = 0;
   }

@@ -71,8 +71,8 @@ void VX3_DryerTask::HoldTemperature() {
   const bool mayHeat = Plotter.dryer.request && heater_.IsEnabled() && !hasSensorFailed;
   const bool isNewSetPoint = std::exchange(setPoint_, setPoint) != setPoint;
   // The heater goes on at once when heating begins and for a new set point. If the air is already too warm,
-  // the rule below switches the heater off again as soon as the air gets warmer. While the heater may not
-  // heat, it is switched off in each cycle.
+  // the rule below switches the heater off again once the air has become warmer by `turn`. While the heater
+  // may not heat, it is switched off in each cycle.
   if (demand_.Changes(mayHeat) || isNewSetPoint || !mayHeat) Switch(mayHeat);
   if (!mayHeat) return;
 
@@ -134,7 +134,9 @@ void VX4_DryerIrTask::VX4_DryerTask() {
 
 void VX4_DryerIrTask::VX4_IrLampsTask() {
   constexpr int longestNotOkMs = 1000;  // an error comes whenever enabled lamps were not ready for so long
-  constexpr int runOnMs = 15000;        // how long the lamps stay enabled, without power, after a print
+  // After a print the lamps have no power, but stay enabled for this time. So a print that begins meanwhile
+  // finds them enabled.
+  constexpr int runOnMs = 15000;
   IrLampsWords& lamps = plotter_.irLamps;
   if (lampsNotOk_.TickIfEnabled(lamps.enable && !lamps.ok, longestNotOkMs)) {
     TheApp->RaiseErrorArg(errorIrLamps, irLampsNotReady, {});

@@ -143,7 +143,7 @@ void COVERS_Task::Run() {
   const bool mediaChanged = SetMachineWarning(warningMediaCover, open.media);
   if (!carriageChanged && !mediaChanged) return;
   // These two warnings change when a cover is opened, and again when the covers are shut. By the second
-  // change job and feed have usually stopped already.
+  // change job and feed have usually stopped already, so nothing is left to stop.
   PauseAndStopFeeding();
   Plotter.introduction.lowerRequest = 0;  // the pressure roll is not lowered any more
   TWFlogger::Printf(MainAppLog(), "%s due to covers status changed",
@@ -320,9 +320,9 @@ void ZAXIS_DurabilityTask::FollowStroke(State arrived) {
   constexpr int longestStrokeMs = 30'000;
   if (!ThePlotter->ZAxis.Axis().IsMoving()) return state_.Go(arrived);
   if (!state_.After(longestStrokeMs)) return;
-  // This ends the test, but not the move that is under way, because GiveUpStroke ends a move only in the
-  // states `toTop` and `toZero`. The heads go on until they arrive, or until the driver of their axis gives
-  // the move up (TWFaxis::timeout).
+  // This ends the test, but leaves the move that is under way to the driver of the heads' axis. The heads go
+  // on until they arrive, or until the driver gives the move up (TWFaxis::timeout). GiveUpStroke does not end
+  // this move, because it does nothing in the state `idle`.
   ThePlotter->ZDurabilityRun = 0;
   state_.Go(State::idle);
   TWFauto_ReportBusError(errorZDurability, zTestTimeout, 0, 0, {});

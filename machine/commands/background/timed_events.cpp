@@ -212,7 +212,7 @@ plat::Thread pendingCommandsThread, timedEventsThread;
 }  // namespace
 
 void CTRL_StartThreads() {
-  CTRL_StopThreads();
+  CTRL_StopThreads();  // only a safeguard: the machine's start has ended the old threads already
   const std::scoped_lock lock(threadsMutex);
   stopEvent.reset();
   CTRL_ForgetInkLevels();  // so that a tank that is already low enters no event into the log

@@ -352,8 +352,8 @@ bool HomeAllAxes(plat::Event& cancel) {
   CTRL_StartBeltTracker();
   NotePauseStart();
   CTRL_ShowProgress("");
-  // This resets the belt's drive. If the drive keeps its fault, the operator is told, but the homing has
-  // succeeded. The heads can be capped and cleaned without the belt.
+  // This resets the belt's drive, which an earlier error may have stopped. If the drive keeps its fault, the
+  // operator is told, but the homing has succeeded. The heads can be capped and cleaned without the belt.
   std::ignore = CTRL_WakeDrive(ThePlotter->YAxis.Axis());
   return true;
 }

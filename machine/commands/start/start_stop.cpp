@@ -93,6 +93,7 @@ void SetStartOutputs() {
   // This output selects what makes the ink's vacuum: 0 a Venturi nozzle, 1 a pump. The parameter holds the
   // same number.
   SetOutputFrom(OutputCode::inkVacuumByPump, "InkSupply.VacuumType");
+  // Usually the heads' own start switches their power on. With this option the machine's start does so too.
   if (TheApp->commandLine.Contains("-set_heads_power")) CTRL_SetOutput(OutputCode::headsPower, 1);
   if (!hasMovingRoll) Parm("Options.MovingRollHeater").SetInt(0);
   // This switches off the valve that moves the capping of the oldest machines, because the program does not
@@ -179,8 +180,8 @@ void ApplyInkHardware(InkWords& ink) {
   // - The machine's control is simulated (`ControlSimulation`).
   // - The machine has a pressure unit, but the program runs as a simulator (`SimulatorMode`), or the pressure
   //   unit is not in use.
-  // In all other cases the task of the pressure unit, or the driver of the ink-supply unit, sets
-  // `supply.ready` later.
+  // Otherwise the task of the pressure unit, or the driver of the ink-supply unit, sets `supply.ready` once
+  // it is at work.
   supply.ready = ControlSimulation || (kind == inkSupplyPmuIss &&
                                        (SimulatorMode || !Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()));
 }
@@ -258,6 +259,7 @@ void SwitchUnitsOff() {
   CTRL_SetOutput(OutputCode::extraction, 0);
   CTRL_SetOutput(OutputCode::dryer, 0);
   CTRL_SetOutput(OutputCode::beltHeater, 0);
+  // The infrared lamps are not switched off here. Their task gives them power only during a print.
   CTRL_Execute(CMD_WASHER | commandWait, 0);
   if (ModelIs(models::withLegacyCapping)) {
     Plotter.motionUnit.cappingEnable = 0;  // switches off the valve that moves the capping

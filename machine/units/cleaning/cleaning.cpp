@@ -127,9 +127,9 @@ bool HeadsCleaning::PurgeAndWipe(CleaningKind kind) {
   KeepAxesPowered(true);  // otherwise the drives would go off and on between the short moves of the wiping
   bool succeeded = AwaitMeniscusBeforeWiping();
   if (succeeded) {
-    // For the wiping the inlets of all heads are closed below. This option tells when they open again: with
-    // it, all at the end of the cleaning; without it, each once its head is wiped. OpenInlets(), on the other
-    // thread, follows the option. Here it is only logged.
+    // For the wiping the inlets of all heads are closed below. With this option they all stay closed until
+    // the end of the cleaning. Without the option, the thread that brings the pressure back opens them
+    // earlier, ink by ink (OpenInlets). Here the option is only logged.
     if (Parm("InkSupply.Cleaning.OpenAllVIAfterWiping").IsOn()) {
       TWFlogger::Printf(ControlLog(), "Open_all_VI_after_wiping: enabled");
     }

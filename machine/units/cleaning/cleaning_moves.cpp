@@ -66,9 +66,9 @@ bool WipesMirrored() {
 /// Brings the carriage back to the capping position while the wiper goes out of the way.
 bool ParkWiperAndCarriage() {
   CreepX(CappingPosition(), /*wait=*/0);
-  // With `wiperTwiceDown` the wiper of the VX4 family makes one more turn on its way down. For a wiper
-  // without a board of its own, `wiperTwiceDown` means the same as `wiperDown`. The result of this move is
-  // not needed, because the interlocks of the next commands keep the heads off a wiper that is not down.
+  // With `wiperTwiceDown` the wiper of the VX4 family makes one more turn on its way down. The wiper of a
+  // legacy machine just goes down. The result of this move is not needed, because the interlocks of the next
+  // commands keep the heads off a wiper that is not down.
   CTRL_Execute(CMD_WIPER_MOVETO | commandWait, ModelIs(models::vxkFamily) ? wiperDown : wiperTwiceDown);
   // The first wait also fails when the carriage's move was refused. The second wait is for heads that are
   // still rising from the last stroke of the wiper.

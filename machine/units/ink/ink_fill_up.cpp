@@ -143,8 +143,8 @@ void INK_FillUpTask::Begin(int ink) {
   record.mode = InkFillUp::loading;
   record.startTime = plat::now().seconds;
   if (words_.commonValves) {
-    // The tanks of all inks get the pressure of this fill-up. So the inks that are not being filled up have
-    // their heads closed, and their tanks are not refilled meanwhile.
+    // The tanks of all inks get the pressure of this fill-up. So the heads of the inks that are not being
+    // filled up are closed. The refill of their tanks is switched off as well.
     for (int other = 0; other < inkChannelLimit; ++other) {
       const InkFillUp& its = words_.fillUp[other];
       if (its.request && its.mode != InkFillUp::waiting) continue;
@@ -231,8 +231,8 @@ void INK_FillUpTask::End(int ink) {
   // Each machine with this regulator has common valves.
   if (words_.commonValves) ThePlotter->pmu.SetMeniscusOutputMbar(INK_TargetMeniscus());
   // Until the vacuum is back, the heads drip when their inlets are open. Over the capping the inlets are
-  // opened at once, because the capping catches the ink. Elsewhere they stay closed until the vacuum is back.
-  // A test bench for pressure units (PmuTestMode) has no heads, so its inlets stay closed.
+  // opened at once, because the capping catches the ink. Elsewhere they stay closed at least until the vacuum
+  // is back. A test bench for pressure units (PmuTestMode) has no heads, so its inlets stay closed.
   SetHeadValves(ink, !PmuTestMode && !hasLeftCapping_, false);
   words_.fillUp[ink].mode = InkFillUp::done;
   // This function is called in each cycle until the vacuum is back. Over the capping an ink with its own

@@ -97,8 +97,8 @@ void InkPump::Fill() {
     supply.channelDisabled[ink_] = 1;  // no pump tries again until somebody switches the ink on
     TheApp->RaiseErrorArgs(errorIss, issInkLoadingFailure, carriageTank_ + 1, {});
   } else {
-    // Only a changed speed is sent to the pump's board. So the speed is raised for a single cycle every 5 s,
-    // to have it sent again while the pump runs. This hardly adds any ink.
+    // Every 5 s the speed is raised for a single cycle, which hardly adds any ink. The pump's board is sent a
+    // speed only when it changes, so in this way the board gets the speed again while the pump runs.
     Drive(true, boost_.Tick(boostPeriodMs) ? boostSpeed : 0);
   }
 }

@@ -46,7 +46,8 @@ bool MeniscusControl::Run(bool unitRuns) {
       state_.Go(State::init);
       break;
     case State::init:
-      // The regulator has just been set to the target. Its first correction follows one period later.
+      // The regulator has just been set to the target. Its first correction follows after two periods at the
+      // earliest: one passes in this state, and one in `running`.
       SetUpController();
       if (state_.After(periodMs)) state_.Go(State::running);
       break;
@@ -113,7 +114,7 @@ bool MeniscusControl::Control(int target) {
     PID_ResetState(pid);
     return false;
   }
-  if (Overflows()) {  // the last correction was too large, so the log gets the values behind it
+  if (Overflows()) {  // the last correction was too large, so the controller's values are logged
     TWFlogger::Printf(AutomatLog(), "Fb: %.2f, Diff: %.2f, Int: %.2f, out: %.2f", pmu_.MeniscusMbar(),
                       pid.error.load(), pid.iTerm.load(), pmu_.meniscusOutput.GetRaw() / 100.0);
   }

@@ -112,8 +112,8 @@ void PMU_CycleTask::Run() {
     case State::waitReset: WaitForReset(); break;
   }  // clang-format on
 
-  // From `idle` on, the unit has been set up, so the controller of the meniscus runs. `fault` is one of these
-  // states too, but the controller pauses by itself during a fault.
+  // The controller of the meniscus runs from `idle` on, because the unit is set up in the states before.
+  // `fault` and `waitReset` come after `idle` too, but during a fault the controller corrects nothing.
   if (!meniscus_.Run(state_.Get() >= State::idle)) Fail(pmuNegativePressureLost);
   // During a calibration by hand the page writes the status.
   if (!pmu_.calibrationHold) ShowStatus();
@@ -139,8 +139,9 @@ void PMU_CycleTask::Configure() {
 }
 
 void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
-  // Nobody reads the standard sensor's input on this board. A high threshold keeps the board from reporting
-  // small changes of this input. The driver writes the threshold when it initialises the board the next time.
+  // Nobody reads the standard sensor's input on this board, so a high threshold would save needless reports.
+  // But this setting comes too late to have an effect: the driver writes the thresholds only while it
+  // initialises the board, at the start of the machine.
   board->SetConfig("AI Threshold", {standardSensorChannel, /*counts=*/100});
   // Each scale is a line through two points, and each point is a raw value with its vacuum. The first scale
   // is in 1/100 mbar, so -10000 is a pressure of 100 mbar. The second scale is for what the pressure
@@ -152,7 +153,8 @@ void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
 }
 
 void PMU_CycleTask::UseStandardSensor(TWFdrv* board) {
-  // The threshold 0 stands for the board's own: the driver then writes none for the sensor's input.
+  // The driver has the threshold 0 from the start, and this call keeps it so. With 0 the driver writes no
+  // threshold for the sensor's input, and the board keeps its own.
   if (board) board->SetConfig("AI Threshold", {standardSensorChannel, 0});
   // This scale is used until CalibrateZero has measured the sensor's zero: 0 and 100 mbar at these raw
   // values.

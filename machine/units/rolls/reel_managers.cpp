@@ -82,8 +82,8 @@ void ReelManager::StepManual() {
       TWFlogger::Printf(AutomatLog(), "%s=%d", kind_.directionName, settings_.rollDirection.load());
       return state_.Go(kind_.afterKeyJog);
     case State::waitEnd2:
-      // Only the winder comes here after a jog, and waits until its keys are released. The unwinder goes on
-      // to `idle` at once (`afterKeyJog`).
+      // The next jog begins only after the keys were released. A roll whose `afterKeyJog` is `idle` never
+      // comes here.
       if (Key() == 0) state_.Go(State::idle);
       return;
     default:
@@ -162,8 +162,8 @@ void ReelManager::FollowKeyJog() {
       settings_.rollDirection = static_cast<std::int8_t>(rise > 0 ? Key() : -Key());
     }
     if (!KeyWouldOverstretch()) return;
-    // The media is tight enough, so the jog ends although the key is still pressed. The product is for the
-    // winder's log line. It is -1 here, because the key tightens the media.
+    // The media is tight enough, so the jog ends although the key is still pressed. The product of key
+    // and direction is for the winder's log line. It is -1 here, because the key tightens the media.
     OnLimitStop(Key() * settings_.rollDirection);
   }
   drive_.Jog(false);

@@ -88,8 +88,8 @@ void ROLL_ControlTask::TakeUpDrives() {
   // This only notes the selector's position, so that FollowUnwinderSelector does not take it for a change.
   std::ignore = selector_.Changes(plotter_.dualUnwinder.selector);
   SelectUnwinder();
-  // The winder's direction is forgotten. If the vacuum of an external feeder were on, VX4_ExternalFeederTask
-  // would at once turn the winder to learn the direction anew. So the vacuum is switched off.
+  // The winder begins without a direction. With an external feeder, VX4_ExternalFeederTask has the winder
+  // learn its direction when the operator switches the feeder's vacuum on. So the vacuum is off at first.
   Plotter.winder.rollDirection = 0;
   Parm("Status.FeederVacuum").SetInt(0);
 }
@@ -179,7 +179,7 @@ bool ROLL_ControlTask::SelectWinderByKey(WinderSelector which) {
   const MachineAxis former = plotter_.ActiveWinderDrv.Axis();
   if (former.driver == drive) return true;
   // The manager is about to run the other drive, so nobody would stop the former one later. The former
-  // winder's button on the diagnostics page goes off too, because that winder is no longer held.
+  // winder's button on the diagnostics page goes off too, because its drive no longer holds the roll.
   former.Jog(false);
   Parm(which == selectWinder ? ParmHandle("FrontWinderOn") : "WinderOn").SetInt(0);
   plotter_.ActiveWinderDrv.Set(drive);
@@ -261,14 +261,15 @@ void ROLL_ControlTask::WatchMediaEnd() {
   // A dancer without media falls. The direction is then forgotten, because the next roll may be put in the
   // other way round.
   if (Plotter.unwinder.rollDirection != 0 && unwinder_.IsTooSlack()) {
-    // A paused job is not aborted, because the machine is in local mode during a pause. The rolls then keep
-    // their mode, but the unwinder stands even in automatic mode, because its direction is forgotten below.
+    // A paused job is not aborted, because the machine is in local mode during a pause.
     if (JobRuns() && CTRL_IsRemoteMode()) {
+      // The rolls leave automatic mode at once, and not only when the job gives them back at its end.
       for (RollUnit* roll : {&plotter_.winder, &plotter_.unwinder, &plotter_.feeder}) {
         roll->EnableAutoMode = rollsManual;
       }
       ROLL_StopJobAtMediaEnd();
     }
+    // An unwinder that is still in automatic mode stands from now on, because it has no direction.
     Plotter.unwinder.rollDirection = 0;
     plotter_.unwinder.diameter.SetValue(0);
   }
@@ -290,7 +291,8 @@ void ROLL_ControlTask::UpdateWarnings() {
 
 void ROLL_ControlTask::RunManagers() {
   unwinder_.Step();
-  // `winder_` runs the winder that is selected, which can also be the front winder.
+  // `winder_` runs the selected winder. This can also be the front winder, but only on a machine that has the
+  // other winder too.
   if (plotter_.WinderDrv.IsSet()) winder_.Step();
   if (feeder_) feeder_->Step();
 

@@ -13,7 +13,8 @@ namespace {
 
 /// The shortest length of media that is measured, and the limits of a credible diameter. All are in mm.
 constexpr double shortestLength = 5, smallestRoll = 70, largestRoll = 550;
-/// When a roll seems to have turned by more encoder counts than this, neither roll is measured.
+/// The encoder counts of about 16000 turns of a roll's motor. No measurement lasts that long. When a roll
+/// seems to have turned further all the same, neither roll is measured.
 constexpr std::int32_t largestDelta = 0x1FFFFFFF;
 
 /// A roll whose diameter is estimated, with its name for the log.

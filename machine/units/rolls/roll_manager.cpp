@@ -164,7 +164,7 @@ void ROLL_FeederManager::Search() {
 
 void ROLL_FeederManager::Regulate() {
   if (!controlPeriod_.Tick(controlPeriodMs)) return;
-  // In a job the belt moves in steps, and the feeder stands between two steps.
+  // In a job the belt moves in steps. Between two steps the belt stands, and the feeder stands with it.
   if (PrintingON.Value() && HasBeltEnded()) {
     drive_->jogSpeed = 0;
   } else {

@@ -122,8 +122,8 @@ void VXK_UnwinderTask::ForgetDirection() {
   // The warning stands when SearchLoop has failed or was broken off. Without a direction there is no such
   // search.
   SetMachineWarning(warningBuiltinUnwinderNotReady, false);
-  // The operator's target is forgotten too. 5 % is less than `lowestTarget`, so StepTargetByKeys raises the
-  // target to `lowestTarget` when the roll next pulls at the media.
+  // The operator's target is forgotten too. When the roll next pulls at the media, StepTargetByKeys raises
+  // any target below `lowestTarget`, such as this one, to `lowestTarget`.
   Plotter.unwinder.targetTorque = 5;
   // The keys may turn the roll now, or somebody may change it. So nothing that was measured counts any
   // longer.
@@ -236,7 +236,8 @@ void VXK_UnwinderTask::VXK_UnwinderTension(int direction) {
   if (drive_->fault != 0) return driver.Torque(false, directionReverse, 0, ramp);
 
   // Here the selector names the direction in which the roll pulls at the media. For a roll that feeds the
-  // same selector names the direction in which the roll pays media out.
+  // same selector names the direction in which the roll pays media out. So the operator has to turn this
+  // selector too when he changes between feeding and pulling.
   const TWFdirection pull = direction > 0 ? directionForward : directionReverse;
   // The drive begins without torque, and VXK_SetUnwinderTorque then raises it. This request also ends the jog
   // of a roll that has fed until now. A program that runs without devices asks for no torque.
