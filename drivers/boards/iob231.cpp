@@ -324,7 +324,8 @@ void IOB231::StopWithoutSetPointOrOnAlarm() {
 
 void IOB231::LogController() {
   constexpr int periodMs = 60'000;
-  // While the controller is off, there can be a line in every cycle, but only at a high debug level.
+  // A running controller writes a line each minute. One that is off, but has a set point, writes a line in
+  // every cycle.
   const bool isDue =
       control_.IsSet(run) ? logTimer_.Tick(periodMs) : control_.IsSet(setPoint) && !status_.IsSet(alarmed);
   if (!isDue) return;

@@ -281,9 +281,10 @@ void Legacy_Motion_PLC::FollowRollSelection() {
   const bool isSelected = roll.pressureRoll != 0, isSeenDown = roll.rollDown != 0;
   // Not every machine has the sensor. So the roll also counts as down when it has had the time to get there.
   const bool isDown = isSeenDown || pressureRollTimer_.ElapsedMs() >= pressureRollLoweringMs;
-  // `hasRisen` is true when an emergency has raised a roll that was down. The roll's sensor may show that
-  // late, so `emergency_` still shows the emergency some seconds after its end. Without the sensor nothing
-  // shows that the roll has risen, so it counts as risen in each emergency.
+  // `hasRisen` is true when an emergency has raised the roll. During an emergency each roll that is not seen
+  // down counts as risen, also on a machine without the sensor. The sensor may show late that a roll has
+  // risen, so for some seconds after the emergency (`emergency_`) a roll that was down before is still looked
+  // at.
   const bool hasRisen =
       !isSeenDown && (Plotter.emergencyHalt != 0 || (emergency_.Read() != 0 && wasPressureRollDown_));
   // A stop ends the mandate with which the roll goes down, and a roll that is not down yet then goes up

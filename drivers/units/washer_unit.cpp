@@ -403,11 +403,10 @@ void WasherUnit::ServeBrushRequests() {
     RunBrushes(AreBrushesCool());
     wantsBrushStart_ = false;
   }
-  // The brushes stop when the belt has ended its advance. IsMoving is true during an advance, but not during
-  // a feed, which is a jog. So a stop that is wanted during a feed comes at once.
-  // While the word `brushStop` is set, FollowBrushStop wants a start when the belt runs, and a stop in every
-  // cycle in which the belt stands. So when the belt stands, a start that the lines above have asked for is
-  // taken back here, before the inverter's driver has seen it.
+  // A wanted stop waits until the belt has ended its advance. But it does not wait for the end of a feed,
+  // which is a jog, so IsMoving is false then. While the word `brushStop` is set and the belt stands,
+  // FollowBrushStop wants a stop in every cycle. The stop then also takes back a start that the lines above
+  // have just asked for, before the inverter's driver has seen it.
   if (wantsBrushStop_ && (belt_ == nullptr || !belt_->IsMoving(0))) {
     StopWashing();
     RunBrushes(false);
