@@ -14,8 +14,8 @@
 
 namespace {
 
-/// Adds a servo drive and names the dictionary that it is to have. With "EnableAnticipation" the wait for a
-/// move may end shortly before the motor has arrived.
+/// Adds a servo drive and names the dictionary that it is to have. With "EnableAnticipation" a request can
+/// name a distance before the target at which the wait for the move ends. At present no request names one.
 TWFdrv& AddServo(PLOTTER& plotter, DriverSlot& slot, const char* name, int node, const char* dictionary) {
   TWFdrv& drive = *plotter.Install(
       slot, LXM32::CreateLXM32i(name, node, plotter.NodeAddress(node), "EnableAnticipation"));

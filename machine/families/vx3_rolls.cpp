@@ -52,8 +52,8 @@ void VX3_RollKeys::Step() {
   // tight after this time, the roll may be winding it up, and has to stop before the web tears.
   constexpr int longestPullMs = 1000;
   ReadKey();
-  // In automatic mode the inverter takes no jogs, so `state_` stays as it is. Once manual mode is back, a jog
-  // that was under way before ends, unless a key is held.
+  // In automatic mode the inverter takes no jogs, but follows the switch of the roll's dancer. So `state_`
+  // stays as it is. Once manual mode is back, a jog that was under way before ends, unless a key is held.
   if (roll_.EnableAutoMode) return;
   switch (state_.Get()) {
     case State::idle:
@@ -198,8 +198,8 @@ void VX3_RollControlTask::Run() {
   FollowMode();
   VX3_ButtonEvents();
   // WatchMediaEnd ends a job when its media has ended, but test prints are not ended in this way. During a
-  // test print, and while no job runs, WatchIdleDancers only forgets the direction of a roll whose web is
-  // gone.
+  // test print, and while no job runs, WatchIdleDancers is called instead. In manual mode it forgets the
+  // direction of a roll whose web is gone.
   JobRuns() && TestPrintFlags == 0 ? WatchMediaEnd() : WatchIdleDancers();
   ProveDirection();
   ROLL_UpdateDirectionWarnings(plotter_);

@@ -23,7 +23,7 @@ void VX3_WiperCycleTask::Run() {
   if (!mandate_.Holds()) {
     Plotter.wiper.jog = 0;
     if (!state_.Is(State::idle)) EndMove();
-    mandate_ = TWFmandate();
+    mandate_ = TWFmandate();  // for a jog that begins before the next cycle
   }
   switch (state_.Get()) {
     case State::idle:

@@ -178,8 +178,8 @@ void AddIoModule(PLOTTER& plotter) {
 
 // The axes
 
-/// Adds the servo drive that moves the carriage. With "EnableAnticipation" the wait for a move may end
-/// shortly before the motor has arrived.
+/// Adds the servo drive that moves the carriage. With "EnableAnticipation" a request can name a distance
+/// before the target at which the wait for the move ends. At present no request names one.
 void AddCarriageDrive(PLOTTER& plotter) {
   constexpr int node = 11;
   TWFdrv& drive = *plotter.Install(
@@ -188,8 +188,8 @@ void AddCarriageDrive(PLOTTER& plotter) {
   drive.SetConfig("ConfigFile", {"DeviceConfigs/VX4'16-X-02.ccr"});
   drive.SetConfig("MotorConfigFile", {"DeviceConfigs/VX4'16-X-01.cfm"});
 
-  // Ramps of the moves, in rpm per second. The carriage moves with the ramps in `motion`: they replace the
-  // axis's own ramps later in the machine's start, before the carriage can move.
+  // Ramps of the moves, in rpm per second. The axis's own ramps have no effect, because those in `motion`
+  // replace them later in the machine's start, before the carriage can move.
   TWFaxis& axis = drive.axes[0];
   axis.moveAcc = axis.moveDec = 24000;
   plotter.motion.xAcceleration = plotter.motion.xDeceleration = 26000;

@@ -199,6 +199,7 @@ void AddBigWinder(PLOTTER& plotter) {
   BindJogKeys(drive, keys.winderForward, keys.winderReverse);
   BindDiameter(drive, plotter.winder.diameter, "Motion.WinderBigRoll.DiamSensDistance");
   BindDancer(drive, plotter.winder.dancer, winderTight);
+  // The diameter of a standard roll is estimated from its positions. This roll has a sensor for its diameter.
   SetUpWinderDrive(drive, /*encoderRefreshMs=*/1000);
   SetGear(plotter.winder, moduleGearRatio);
   plotter.winder.maxDiameter = 505;  // mm

@@ -193,7 +193,8 @@ void VX4_ExternalFeederTask::Run() {
     // The button goes off, because the operator begins the learning anew by switching the vacuum on.
     vacuum.SetInt(0);
   } else if (isLearning_ && learningTimer_.Tick(longestLearningMs)) {
-    // The direction was not found in time. The vacuum goes off, and a feed of the media ends.
+    // The direction was not found in time, and without it the winder can't follow the belt. The vacuum goes
+    // off, and a feed of the media ends.
     JogWinder(false);
     vacuum.SetInt(0);
     TWFapp::PostPanelUpdate(keyMediaStop, /*ignored=*/0);

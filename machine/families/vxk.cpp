@@ -48,7 +48,7 @@ void AddCarriages(PLOTTER& plotter) {
   board->BindAxisInput("Limit H", carriage.degasserTrap[0]);
   board->RenameIo("Limit H", "Degasser trap");
   // A trap's word is 1 while the trap is dry. No input sets the words of the second carriage, which this
-  // machine does not have. So they are set to dry here.
+  // machine does not have. So they are set to dry here. Only the ink supply page reads them.
   carriage.vacuumTrap[1] = 1;
   carriage.degasserTrap[1] = 1;
   plotter.AddUnitTask<VXK_TrapWatchTask>(plotter, 1);
@@ -80,8 +80,8 @@ void AddVxkWiper(PLOTTER& plotter) {
                          {IsCorvina() ? "DeviceConfigs/VXKR8-Wp-01.ccr" : "DeviceConfigs/VXKV4-Wp-01.ccr"});
 }
 
-/// Adds the servo drive that moves the carriage. With "EnableAnticipation" the wait for a move may end
-/// shortly before the motor has arrived.
+/// Adds the servo drive that moves the carriage. With "EnableAnticipation" a request can name a distance
+/// before the target at which the wait for the move ends. At present no request names one.
 void AddXAxis(PLOTTER& plotter) {
   const auto drive = plotter.Install(
       plotter.XAxis, LXM32::CreateLXM32M("Xaxis", vxkXAxis, "tarn_iob:1->can0:11", "EnableAnticipation"));
@@ -136,7 +136,8 @@ void AddYAxis(PLOTTER& plotter) {
   drive->SetIoOption("Encoder", 5);  // the gateway passes the position on once in 5 ms at most
 
   // Speeds are in rpm, ramps in rpm per second. `encoderRefresh` is the shortest time in ms between two
-  // positions that the drive sends to the gateway.
+  // positions that the drive sends to the gateway. The belt's speed comes with the position, and by this
+  // speed the gateway makes the moving roll follow the belt.
   TWFaxis& axis = drive->axes[0];
   axis.jogAcc = 1800;
   axis.jogDec = 8000;
