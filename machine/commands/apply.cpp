@@ -80,9 +80,9 @@ void ShareTargets(InkChannelMode mode) {
 /// holds the ink in the nozzles, and opens the heads' inlets.
 void SwitchInks(InkSelection fed) {
   auto& supply = Plotter.inkSupply;
-  // For the machine's own inks CTRL_ApplyInkChannels soon calls MarkMainTanks, which switches the refill
-  // anew. So the refill stays as it is set here only for the channels without an ink supply of their own,
-  // which are never `fed`.
+  // This lasts only for the channels without an ink supply of their own. They are never `fed`, so their
+  // refill stays off. For all other channels CTRL_ApplyInkChannels soon calls MarkMainTanks, which switches
+  // the refill anew.
   for (int ink = 0; ink < inkChannelLimit; ++ink) supply.channelDisabled[ink] = !fed[ink];
   // The machines with a pressure unit have a task on the cycle that switches the valves.
   if (ModelIs(models::withPmu)) return;

@@ -75,8 +75,8 @@ void Simulate() {
   Room.temperature = 23;
   Room.humidity = 55;
   Plotter.climate.hasSensor = true;
-  // For each quarter of an hour the climate log gets a random sample, which the room shows until the next
-  // reading.
+  // For each quarter of an hour the climate log gets a random sample. The room has these values until the
+  // next call of this function.
   if (const auto quarter = ClaimQuarter()) {
     std::random_device random;
     Room.temperature = std::uniform_int_distribution(20, 25)(random);

@@ -73,7 +73,8 @@ Result MoveByRequest(int target) {
   const bool goesDown = target != wiperStart && target != wiperEnd;
   if (goesDown) {
     // A wiper that knows only two positions is down at the end of its stroke, so `wiperEnd` sends it down.
-    // This move does not wipe, so `leastHeight` stays `heightToPass`.
+    // Unlike a `wiperEnd` that the caller has asked for, this move does not wipe. So `leastHeight` stays
+    // `heightToPass`.
     target = ModelIs(models::withTwoPositionWiper) ? wiperEnd : wiperDown;
     // On the VX3 the way down is the turn that wipes, so the heads may be lower.
     if (ModelIs(models::vx3Family)) leastHeight = vx3HeightToTurn;

@@ -182,8 +182,8 @@ void INK_FillUpTask::ReadyToPurge(int ink) {
   if (GroupHasInkIn(State::load, State::load) || GroupHasInkIn(State::raisePressure, State::waitDischarge)) {
     return;
   }
-  // The purge begins for all these inks in the same cycle. An ink with its own pressure valves is in no
-  // group, and begins alone.
+  // The purge begins for all these inks in the same cycle. On a machine where each ink has its own pressure
+  // valves there is no group, and the ink begins alone.
   for (int member = 0; member < inkChannelLimit; ++member) {
     if (member != ink && !IsInGroup(member)) continue;
     InkFillUp& record = words_.fillUp[member];

@@ -144,8 +144,8 @@ void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
   // initialises the board, at the start of the machine.
   board->SetConfig("AI Threshold", {standardSensorChannel, /*counts=*/100});
   // Each scale is a line through two points, and each point is a raw value with its vacuum. The first scale
-  // is in 1/100 mbar, so -10000 is a pressure of 100 mbar. The second scale is for what the pressure
-  // regulator itself reads, in 1/10 mbar.
+  // is in 1/100 mbar. A negative vacuum is a pressure, so -10000 means a pressure of 100 mbar. The second
+  // scale is for what the pressure regulator itself reads, in 1/10 mbar.
   pmu_.meniscus.Calibrate(14745, -10000, 2110, 9520);
   pmu_.analogInput3.Calibrate(903, 0, 1268, 304);
   pmu_.calibrationSource = PmuCalibrationSource::none;

@@ -69,7 +69,7 @@ class PMU_CycleTask final : public UnitTask {
   /// Waits until the operator has reset the fault, and then sets the unit up again.
   void WaitForReset();
 
-  /// Sets up the precise meniscus sensor, which needs no calibration.
+  /// Sets up the precise meniscus sensor. Its scale is fixed, so it needs no calibration on the machine.
   void UsePrecisionSensor(TWFdrv* board);
   /// Sets up the standard meniscus sensor, and reads its stored calibration, which CalibrateZero needs.
   void UseStandardSensor(TWFdrv* board);

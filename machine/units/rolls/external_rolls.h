@@ -34,11 +34,11 @@ enum class ExtRollStep {
   searchSetPoint = 4,  ///< search the dancer's set-point, and wait until the search is over
   update = 5,          ///< compute the speed for the next feed, and turn the roll at this speed
 };
-/// Has the external unwinder do what job control needs. Does nothing when the program does not drive the
-/// unwinder. Only the step `searchSetPoint` waits.
+/// Carries out a step of the external unwinder's speed control in a job. Does nothing when the program does
+/// not drive the unwinder. Only the step `searchSetPoint` waits.
 void EXTUNWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
-/// Has the external winder do what job control needs. Does nothing when the program does not drive the
-/// winder. Only the step `searchSetPoint` waits.
+/// Carries out a step of the external winder's speed control in a job. Does nothing when the program does not
+/// drive the winder. Only the step `searchSetPoint` waits.
 void EXTWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
 
 /// The speed of a roll's motor in rpm, and its acceleration in rpm per second.

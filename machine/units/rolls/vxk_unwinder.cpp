@@ -198,8 +198,9 @@ void VXK_UnwinderTask::KeepLoop() {
 
 void VXK_UnwinderTask::AdaptFeedSpeed() {
   if (roll_.lowerSensor != 0) {
-    // The loop is down, so the roll stands. The speed at which it will turn next is in proportion to the
-    // job's first advance, and is `atFullAdvance` for an advance over the whole height of the heads.
+    // The loop of media between roll and belt hangs down to its sensor, so the roll stands. The speed at
+    // which it will turn next is in proportion to the job's first advance. It is `atFullAdvance` for an
+    // advance by the whole length of a colour's heads.
     constexpr int slowest = 300, atFullAdvance = 1100;  // rpm
     constexpr double headLength = 108;                  // mm
     const double advance = YLength(CurrentJob.firstAdvance);
