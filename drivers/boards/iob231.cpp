@@ -324,8 +324,8 @@ void IOB231::StopWithoutSetPointOrOnAlarm() {
 
 void IOB231::LogController() {
   constexpr int periodMs = 60'000;
-  // A running controller writes a line each minute. One that is off, but has a set point, writes a line in
-  // every cycle.
+  // While the controller is switched on, there is a line each minute. While it is off, but has a set point
+  // and no alarm, there is a line in every cycle.
   const bool isDue =
       control_.IsSet(run) ? logTimer_.Tick(periodMs) : control_.IsSet(setPoint) && !status_.IsSet(alarmed);
   if (!isDue) return;

@@ -283,8 +283,8 @@ void Legacy_Motion_PLC::FollowRollSelection() {
   const bool isDown = isSeenDown || pressureRollTimer_.ElapsedMs() >= pressureRollLoweringMs;
   // `hasRisen` is true when an emergency has raised the roll. During an emergency each roll that is not seen
   // down counts as risen, also on a machine without the sensor. The sensor may show late that a roll has
-  // risen, so for some seconds after the emergency (`emergency_`) a roll that was down before is still looked
-  // at.
+  // risen. So a roll that the sensor had seen down can still count as risen for some seconds after the
+  // emergency (`emergency_`).
   const bool hasRisen =
       !isSeenDown && (Plotter.emergencyHalt != 0 || (emergency_.Read() != 0 && wasPressureRollDown_));
   // A stop ends the mandate with which the roll goes down, and a roll that is not down yet then goes up

@@ -248,7 +248,7 @@ void RollModes::EnterFollowMode() {
     // The parameter of `Reduction` may have changed since the block was put on the gateway.
     SetWords(*delta_, {{"result_mul", Reduction() * hundredths}});
     delta_->WriteParameter(resultMul);
-    edgeUnit_.FollowMedia();  // lets the motor of the E+L unit follow the media
+    edgeUnit_.FollowMedia();
     // This notes a first place for the tuning of the return speed. The roll may still move before it follows
     // the belt, so WaitAtStart replaces this place by the one where the roll really begins.
     tuner_.BeginHere();
@@ -301,13 +301,14 @@ void RollModes::WaitAtStart() {
 
 void RollModes::SetOff(bool mayFollow) {
   // A roll that the belt does not pull must not go back either, so it stands. Once the belt pulls the roll,
-  // the roll may also go back, as it has to in the state `follow`. There Regulate could allow this as well,
-  // but it runs only with a homed roll on a ready machine. So it is allowed here already, for all others.
+  // the roll may also go back, as it has to in the state `follow`. There only Regulate could allow this, and
+  // it runs only with a homed roll on a ready machine. So this function already allows it for every roll that
+  // the belt pulls.
   AllowReturn(IsPulledForward());
   // With `belt` the gateway computes the roll's speed from that of the belt.
   Select(belt);
   if (!mayFollow) return;
-  edgeUnit_.FollowMedia();  // lets the motor of the E+L unit follow the media
+  edgeUnit_.FollowMedia();
   state_.Go(State::follow);
 }
 
@@ -362,7 +363,7 @@ RollModes::Source RollModes::KeepFromMinimum(Source source, bool isAdvancing) {
   } else if (isAdvancing) {
     // The belt pulls the roll forward, away from the minimum.
     SetRamps(followRamp);
-    edgeUnit_.FollowMedia();  // lets the motor of the E+L unit follow the media
+    edgeUnit_.FollowMedia();
     return source;
   } else {
     // The belt runs, but makes no advance. For example, it jogs. The roll then stays where it is.

@@ -403,10 +403,11 @@ void WasherUnit::ServeBrushRequests() {
     RunBrushes(AreBrushesCool());
     wantsBrushStart_ = false;
   }
-  // A wanted stop waits until the belt has ended its advance. But it does not wait for the end of a feed,
-  // which is a jog, so IsMoving is false then. While the word `brushStop` is set and the belt stands,
-  // FollowBrushStop wants a stop in every cycle. The stop then also takes back a start that the lines above
-  // have just asked for, before the inverter's driver has seen it.
+  // A wanted stop waits until the belt has ended its move, such as an advance in a job. But it does not wait
+  // for the end of a feed that the operator has started. Such a feed is a jog, so IsMoving is false then.
+  // While the word `brushStop` is set and the belt stands, FollowBrushStop wants a stop in every cycle. The
+  // stop then also takes back a start that the lines above have just asked for, before the inverter's driver
+  // has seen it.
   if (wantsBrushStop_ && (belt_ == nullptr || !belt_->IsMoving(0))) {
     StopWashing();
     RunBrushes(false);

@@ -53,9 +53,9 @@ class HomingPermit {
   HomingPermit& operator=(const HomingPermit&) = delete;
 
   /// Returns true when the homing may begin. Returns false when a stop has come since the homing was asked
-  /// for, or when nobody has answered the last emergency yet. To be asked before the homing begins, because
-  /// the command layer may have nothing to refuse: when all axes have kept their references, the homing gives
-  /// no command.
+  /// for, or when nobody has answered the last emergency yet. To be asked before the homing begins. After a
+  /// stop the command layer refuses the homing's commands, but when all axes have kept their references, the
+  /// homing gives no command that could be refused.
   [[nodiscard]] static bool IsGiven();
   /// Notes that the machine is homed. Returns false when there was another emergency during the homing.
   [[nodiscard]] bool Complete() const;

@@ -199,7 +199,8 @@ void AddBigWinder(PLOTTER& plotter) {
   BindJogKeys(drive, keys.winderForward, keys.winderReverse);
   BindDiameter(drive, plotter.winder.diameter, "Motion.WinderBigRoll.DiamSensDistance");
   BindDancer(drive, plotter.winder.dancer, winderTight);
-  // The diameter of a standard roll is estimated from its positions. This roll has a sensor for its diameter.
+  // This roll has a sensor for its diameter. So its drive need not send its position as often as that of a
+  // standard roll, whose diameter is estimated from the positions.
   SetUpWinderDrive(drive, /*encoderRefreshMs=*/1000);
   SetGear(plotter.winder, moduleGearRatio);
   plotter.winder.maxDiameter = 505;  // mm

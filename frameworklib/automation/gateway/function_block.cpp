@@ -272,8 +272,8 @@ void IOB_FB::TransmitInputs(IOB204_GATEWAY& gateway) {
     if (value == lastSent_[word]) continue;
     lastSent_[word] = value;
     // The word is sent whole. A half with a binding has the value that the gateway has reported last, and
-    // goes back to the gateway even when only this half has changed. The value does not stay there, because
-    // the gateway goes on setting this half by itself (see BindInput).
+    // goes back to the gateway even when only this half has changed. This does no harm, because the
+    // gateway goes on setting this half by itself (see BindInput).
     gateway.AddPdo(iobBlockLine, number_, word + 1, value);
     TheBus.counters.txMessages.fetch_add(1);
   }

@@ -199,8 +199,8 @@ void VXK_UnwinderTask::KeepLoop() {
 void VXK_UnwinderTask::AdaptFeedSpeed() {
   if (roll_.lowerSensor != 0) {
     // The loop of media between roll and belt hangs down to its sensor, so the roll stands. The speed at
-    // which it will turn next is in proportion to the job's first advance. It is `atFullAdvance` for an
-    // advance by the whole length of a colour's heads.
+    // which it will turn next is in proportion to the job's first advance, but never below `slowest`. It is
+    // `atFullAdvance` for an advance by the whole length of a colour's heads.
     constexpr int slowest = 300, atFullAdvance = 1100;  // rpm
     constexpr double headLength = 108;                  // mm
     const double advance = YLength(CurrentJob.firstAdvance);
@@ -304,8 +304,7 @@ void VXK_UnwinderTask::EstimateDiameter() {
   marks_ = now;
   TWFlogger::Printf(AutomatLog(), "+++++ *** delta_b=%.0f delta_u=%.0f", beltWay, rollWay);
 
-  // The diameter is estimated from the fourth measurement after PLOTTER_ResetUnwinderTorque on. The count
-  // begins at 0.
+  // The first three measurements after PLOTTER_ResetUnwinderTorque are not used. The count begins at 0.
   if (roll_.torqueCorrectionCount > lastUnused) {
     TakeDiameter(YLength(beltWay) / (rollWay / roll_.countsPerRevolution) / std::numbers::pi);
   }

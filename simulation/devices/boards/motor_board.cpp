@@ -374,8 +374,8 @@ MotorBoard::Barrier MotorBoard::barrier(bool forward) const {
   // A limit input that is on stops the motor at once.
   if ((wires_ & (forward ? high_limit_input : low_limit_input)) != 0) return {place_, switch_error};
   // A move was checked against the software limits when it began, but a jog has no target that could be
-  // checked. The motor may reach the software limit itself. So a jog stops one count past this limit, unless
-  // the limit switch comes first.
+  // checked. The motor may stand exactly at the software limit. So a jog stops one count past this limit,
+  // unless the limit switch comes first.
   if (motion_ == Motion::jog) {
     const double beyond = software_limit(forward) + (forward ? 1 : -1);
     if (forward && beyond < way_.to) return {beyond, jog_above_limit};
