@@ -67,7 +67,7 @@ void wire_washer_and_roll(Wiring& wiring, MotionUnit& unit) {
                  turning_margin);
   Cylinder& roll = plant.add_cylinder("pressure_roll.down");
   wiring.outputs<Output>(unit, {
-                                   {Output::washer, plant.add_cylinder("washer.up").wanted},
+                                   {Output::washer, plant.add_washer().wanted},
                                    {Output::washer_water_1, plant.add_load("washer.water.1")},
                                    {Output::washer_water_2, plant.add_load("washer.water.2")},
                                    {Output::antifoam, plant.add_load("washer.antifoam")},

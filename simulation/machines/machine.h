@@ -92,8 +92,8 @@ class Machine {
   [[nodiscard]] double value(std::string_view name) const;
   [[nodiscard]] bool is_on(std::string_view name) const { return value(name) != 0; }
   /// Returns what would have harmed a real machine, such as an axis on a limit switch outside a homing, X
-  /// moving with the heads lowered, a full tank, or media that tears because its dancer is at 0. The same
-  /// damage is listed only once.
+  /// moving with the heads lowered, a belt that runs back against the raised washer, a full tank, heads that
+  /// drip, or media that tears because its dancer is at 0. The same damage is listed only once.
   [[nodiscard]] std::vector<std::string> damage() const;
 
   /// Returns the device at this place. With the device a test can do what no typed line does, as in

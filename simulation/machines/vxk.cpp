@@ -147,7 +147,7 @@ void add_fold_sensors(Wiring& wiring) {
 /// another one turns it. In a cleaning the lowered blade turns, and so scrapes itself clean.
 void add_washer(Wiring& wiring) {
   Plant& plant = wiring.plant;
-  Cylinder& washer = plant.add_cylinder("washer.up");
+  Cylinder& washer = plant.add_washer();
   Cylinder& blade = plant.add_cylinder("blade.up", blade_stroke_seconds);
   Cylinder& blade_turn = plant.add_cylinder("blade.turned_up", blade_stroke_seconds);
   auto& control = wiring.add<PlainNode>({line_0, 7, "washer"}, impact67());

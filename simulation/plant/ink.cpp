@@ -28,6 +28,9 @@ constexpr double low_level = 40;
 constexpr double full_level = 90;
 /// How fast such a tank fills or empties, in % a second.
 constexpr double flow = 5;
+/// The vacuum that carries the ink above the heads, in mbar. The tanks on the carriage are 30 cm above the
+/// heads, and each cm of ink needs 1 mbar.
+constexpr double carrying_vacuum = 30;
 
 }  // namespace
 
@@ -67,12 +70,18 @@ void Tank::advance(const Ink& ink, double seconds) {
   level = std::clamp(level + (int{fills} - int{drains(ink)}) * flow * seconds, 0.0, 100.0);
   low = level < low_level;
   full = level > full_level;
+  dripping_seconds = drips(ink) ? dripping_seconds + seconds : 0;
 }
 
 bool Tank::drains(const Ink& ink) const {
   // After the pressure valve was shut, `meniscus` can stay below 0. But then no more air comes in to drive
   // the ink out.
   return outlet_open && ink.pressure_valve && ink.meniscus < 0;
+}
+
+bool Tank::drips(const Ink& ink) const {
+  // Ink that the pressure valve presses out does not drip. That is what drains() tells.
+  return outlet_open && !ink.pressure_valve && level > 0 && ink.meniscus < carrying_vacuum;
 }
 
 }  // namespace sim

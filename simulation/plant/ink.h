@@ -56,6 +56,9 @@ struct Tank {
   void advance(const Ink& ink, double seconds);
   /// Returns true while pressure drives the tank's ink out through the heads.
   [[nodiscard]] bool drains(const Ink& ink) const;
+  /// Returns true while ink drips from the heads, because their inlet is open and no vacuum carries the ink
+  /// that stands above them.
+  [[nodiscard]] bool drips(const Ink& ink) const;
 
   bool pump_on = false;
   bool outlet_open = false;  ///< the valve towards the heads, which the program calls valve A
@@ -64,6 +67,8 @@ struct Tank {
   // The two level sensors.
   bool low = false;
   bool full = false;
+
+  double dripping_seconds = 0;  ///< for how long the heads have been dripping
 };
 
 }  // namespace sim

@@ -19,6 +19,16 @@ constexpr double capping_x_play = 1.2;
 constexpr double capping_z_play = 0.2;
 /// How far from its place on the capping the carriage may stand without its ink dripping onto the belt.
 constexpr double drip_free_distance = 5;
+/// How far the belt may run back against the raised washer. The bristles of the brushes and the lip of the
+/// blade bend by so much. After that they turn over, and are torn.
+constexpr double washer_play = 5;
+
+// These times are in seconds.
+/// For how long heads may drip. When a cleaning ends, the vacuum needs some seconds to come back. A longer
+/// dripping empties the tank.
+constexpr double longest_dripping = 20;
+/// For how long ink may still be pressed out after the beginning of an emergency.
+constexpr double longest_purge_in_emergency = 1;
 
 constexpr Plant::Range off_or_on{0, 1};
 
@@ -95,6 +105,12 @@ Cylinder& Plant::add_capping() {
   return capping;
 }
 
+Cylinder& Plant::add_washer() {
+  Cylinder& washer = add_cylinder("washer.up");
+  washer_ = &washer;
+  return washer;
+}
+
 Cylinder& Plant::add_cylinder(const std::string& name, double stroke_seconds) {
   Cylinder& cylinder = cylinders_.emplace_back(Cylinder{.stroke_seconds = stroke_seconds});
   values_.push_back({name, &cylinder.out});
@@ -169,7 +185,9 @@ void Plant::advance(double seconds) {
   for (Cylinder& cylinder : cylinders_) cylinder.advance(air.supplied ? seconds : 0);
   for (Heater& heater : heaters_) heater.advance(seconds);
   if (wiper_) wiper_->advance(torque_off ? 0 : seconds);
-  move_web(belt.place - std::exchange(belt_before_, belt.place));
+  const double travel = belt.place - std::exchange(belt_before_, belt.place);
+  move_web(travel);
+  wash_belt(travel);
 
   // Either the capping has risen to the heads, or the heads have been lowered onto it.
   const bool is_shut = capping_ ? capping_->out : std::abs(z.place - capping_z) < capping_z_play;
@@ -185,6 +203,12 @@ void Plant::move_web(double travel) {
   }
 }
 
+void Plant::wash_belt(double travel) {
+  // The washer touches the belt only at the end of its stroke. On its way down it is free at once.
+  const bool touches_belt = washer_ && washer_->travel == 1;
+  washed_back_ = touches_belt ? std::max(washed_back_ - travel, 0.0) : 0;
+}
+
 void Plant::look_for_damage() {
   for (const auto& [name, axis] : named_axes_) {
     const bool is_at_limit = axis->place <= axis->from || axis->place >= axis->to;
@@ -196,10 +220,18 @@ void Plant::look_for_damage() {
   }
   for (std::size_t i = 0; i < tanks.size(); ++i) {
     if (tanks[i].full) note_damage(numbered("tank", i) + " ran full");
-    if (tanks[i].drains(inks[i % colours]) && std::abs(x.place - capping_x) > drip_free_distance) {
+    if (tanks[i].dripping_seconds > longest_dripping) {
+      note_damage(numbered("tank", i) + " dripped from the heads");
+    }
+    if (!tanks[i].drains(inks[i % colours])) continue;
+    if (std::abs(x.place - capping_x) > drip_free_distance) {
       note_damage(numbered("tank", i) + " was emptied onto the belt");
     }
+    if (emergency_seconds_ > longest_purge_in_emergency) {
+      note_damage(numbered("tank", i) + " was emptied in an emergency");
+    }
   }
+  if (washed_back_ > washer_play) note_damage("the belt ran back against the washer");
   for (const auto& [name, loop] : named_loops_) {
     // A dancer at its highest place means that the web is pulled tight.
     if (loop->dancer == 0) note_damage("the web tore at the " + name);

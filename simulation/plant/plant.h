@@ -64,6 +64,8 @@ class Plant {
   /// Adds a capping that rises to the heads. Without this call the capping does not move, and the heads are
   /// lowered onto it.
   Cylinder& add_capping();
+  /// Adds the washer, which a cylinder raises against the belt.
+  Cylinder& add_washer();
   Cylinder& add_cylinder(const std::string& name, double stroke_seconds = 1);
   Heater& add_heater(const std::string& name);
   /// Adds a loop, which is the part of the web between the belt and a roll, or between two rolls. A loop that
@@ -116,6 +118,8 @@ class Plant {
   void name_axis(const std::string& name, Axis& axis);
   /// Moves the web after the belt has moved by `travel` mm.
   void move_web(double travel);
+  /// Works out how far the belt has run back against the washer, after the belt has moved by `travel` mm.
+  void wash_belt(double travel);
   /// Adds to damage() what would harm a real machine in the present state.
   void look_for_damage();
   /// Adds a text to damage(), unless damage() already has this text.
@@ -124,11 +128,15 @@ class Plant {
   double emergency_seconds_ = 0;  ///< for how long the present emergency has lasted
   double belt_before_ = 0;        ///< where the belt was at the last call of advance()
   bool capped_ = true;            ///< the heads sit on the capping
+  /// How many mm the belt has run back against the raised washer. The way forward is taken off again, as far
+  /// as there was a way back.
+  double washed_back_ = 0;
 
   std::optional<Axis> second_z_;
   std::optional<Axis> moving_roll_;
   std::optional<Wiper> wiper_;
   const Cylinder* capping_ = nullptr;  ///< the capping that rises; null when there is none
+  const Cylinder* washer_ = nullptr;   ///< null when there is none
   std::deque<Cylinder> cylinders_;
   std::deque<Heater> heaters_;
   std::deque<Loop> loops_;

@@ -12,8 +12,10 @@ namespace {
 
 using sim::Variant;
 using std::numbers::pi;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 constexpr int vx3 = 8, vx4 = 11, corvina = 12, vxk_20 = 13;
 
@@ -398,6 +400,27 @@ TEST(MachineInk, CorvinaHasTheWorksAirAndASecondCarriageThatIsMirrored) {
   EXPECT_EQ(bench.heard<std::uint16_t>("1:9", 3, 16), 185);
 }
 
+TEST(MachineInk, DripsWithoutVacuumAndMustNotFlowInAnEmergency) {
+  constexpr std::uint64_t inletOfInk1 = 1;
+  MachineBench bench(corvina);
+  bench.send("0:10", 2, inletOfInk1);
+  bench.time.pass(15'000);
+  bench.send("0:10", 2, 0);
+  bench.time.pass(10'000);
+  EXPECT_THAT(bench.machine.damage(), IsEmpty()) << "a cleaning ends so too";
+  bench.send("0:10", 2, inletOfInk1);
+  bench.time.pass(21'000);
+  EXPECT_THAT(bench.machine.damage(), ElementsAre("tank.1 dripped from the heads"));
+
+  bench.send("1:9", 1, bits({purge}));
+  bench.time.pass(500);
+  bench.type("set emergency 1");
+  bench.time.pass(500);
+  EXPECT_THAT(bench.machine.damage(), SizeIs(1));
+  bench.time.pass(600);
+  EXPECT_THAT(bench.machine.damage(), Contains("tank.1 was emptied in an emergency"));
+}
+
 // Cylinders and heat.
 
 TEST(MachineUnits, SensorsFollowTheirCylindersAndContactors) {
@@ -425,6 +448,21 @@ TEST(MachineUnits, SensorsFollowTheirCylindersAndContactors) {
     bench.time.pass(40);
     EXPECT_EQ(bench.heard(c.place, 1), before ^ c.changes);
   }
+}
+
+TEST(MachineUnits, ABeltMustNotRunBackAgainstTheRaisedWasher) {
+  constexpr const char *washer = "0:7", *belt = "0:12";
+  constexpr int mm = 3158;  // counts of the belt's encoder
+  MachineBench bench(vxk_20);
+  bench.scale(belt, 1, 32'768);
+  bench.move(belt, -50 * mm, 2000);
+  bench.send(washer, 1, bits({0}));
+  bench.time.pass(1050);
+  bench.move(belt, 0, 2000);
+  bench.move(belt, -4 * mm, 2000);
+  EXPECT_THAT(bench.machine.damage(), IsEmpty()) << "the brushes bend as far as that";
+  bench.move(belt, -6 * mm, 2000);
+  EXPECT_THAT(bench.machine.damage(), ElementsAre("the belt ran back against the washer"));
 }
 
 TEST(MachineUnits, HeatersApproachTheirSetPoints) {
