@@ -1,6 +1,7 @@
 #include "drivers/units/roll_edge_unit.h"
 
 #include <bit>
+#include <utility>
 
 #include "drivers/boards/iob224.h"
 #include "drivers/drives/lxm32.h"
@@ -157,12 +158,12 @@ void RollEdgeUnit::SetUpSelector() {
 // The cycle
 
 void RollEdgeUnit::Stand() {
-  source_ = standstill;
+  chosen_ = standstill;
 }
 
 void RollEdgeUnit::FollowMedia() {
   if (frame_.downOutput == 0 || !Parm("Status.Widener").IsOn()) return Stand();
-  source_ = Parm("Motion.EL.WithGrip").IsOn() ? tensionControl : matched;
+  chosen_ = Parm("Motion.EL.WithGrip").IsOn() ? tensionControl : matched;
 }
 
 void RollEdgeUnit::ReadButtons() {
@@ -171,10 +172,6 @@ void RollEdgeUnit::ReadButtons() {
   // A button that is held when a stop comes has to be released and pressed anew (see HeldKey).
   const bool mayJog = button_.MayMove(isPressed, RollFrame::IsHalted());
   jog_ = mayJog ? (isForward ? 1 : -1) : 0;
-}
-
-void RollEdgeUnit::FollowButtons() {
-  if (jog_ != 0) source_ = jog_ > 0 ? jogForward : jogReverse;
 }
 
 void RollEdgeUnit::EnableController() {
@@ -213,6 +210,7 @@ void RollEdgeUnit::Step() {
   constexpr int fullScale = 4095, fullScaleNewtons = 200;  // the highest value of the board, and its tension
   if (motor_ == nullptr) return;
   TakeControllerSettings();
+  source_ = !std::exchange(isJogged_, false) ? chosen_ : jog_ > 0 ? jogForward : jogReverse;
   // The motor of the E+L unit is needed while the moving roll is sent down (`downOutput`). But after a halt
   // it waits until somebody asks for the moving roll anew, or presses one of the unit's own buttons.
   const bool isWanted = (frame_.downOutput != 0 && !frame_.wasHalted) || jog_ != 0;

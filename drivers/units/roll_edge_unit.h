@@ -41,9 +41,9 @@ class RollEdgeUnit {
   /// on. But the motor stands when the moving roll is not sent down, or when the operator has switched this
   /// unit off ("Status.Widener").
   void FollowMedia();
-  /// Jogs this unit's motor if one of the unit's two buttons is pressed. Otherwise the motor's speed stays as
-  /// it was chosen before.
-  void FollowButtons();
+  /// Jogs this unit's motor if one of the unit's two buttons is pressed. To be called in each cycle in which
+  /// the buttons may do so. In all other cycles the motor has the speed that Stand or FollowMedia has chosen.
+  void FollowButtons() { isJogged_ = jog_ != 0; }
   /// Reads this unit's two buttons for FollowButtons and Step. To be called in each cycle before these two.
   void ReadButtons();
 
@@ -97,5 +97,7 @@ class RollEdgeUnit {
   /// How long the unit has not been ready, and how long the media's tension has been too high.
   IntervalTimer notReady_, tooTense_;
   HeldKey button_;
-  int jog_ = 0;  ///< how the buttons jog the motor: 1 forward, -1 reverse, 0 not at all
+  Source chosen_ = standstill;  ///< the source of the speed while no button jogs the motor
+  int jog_ = 0;                 ///< which button asks for a jog: 1 forward, -1 reverse, 0 none
+  bool isJogged_ = false;       ///< the buttons may jog the motor in this cycle, and one of them does
 };

@@ -6,7 +6,6 @@
 
 #include "model/parameters.h"
 #include "model/words/job_state.h"
-#include "model/words/machine_state.h"
 #include "model/words/plotter_words.h"
 #include "model/words/shared_variables.h"
 
@@ -100,6 +99,10 @@ void RollModes::Step() {
   // finishes its advance. Then it takes the roll along.
   const bool isTakenAlong = state_.Is(State::follow) && IsPulledForward();
   if (IsFollowing() && !followingMandate_.Holds() && !isTakenAlong) state_.Go(State::softStop);
+  // From the state `moveToStart` on the roll follows the belt by the jog that EnterFollowMode has begun. A
+  // fault, a halt, a move or a homing ends this jog. Then `Rest` begins the mode anew, if it is still active.
+  const bool needsJog = state_.Get() >= State::moveToStart;
+  if (needsJog && !(frame_.motor->IsJogging(0) && axis_.refDone != 0)) state_.Go(State::stopped);
   EndStartRequestWithStop();
   switch (state_.Get()) {
     case State::stopped:
@@ -162,43 +165,59 @@ void RollModes::Rest() {
   edgeUnit_.EnableController();
   edgeUnit_.ClearIntegral();  // only for what the monitors show
   edgeUnit_.FollowMedia();
-  const bool jogs = frame_.motor->IsJogging(0);
   // While no job is at work and the motor of the roll is idle, the E+L unit's own buttons can jog the unit's
   // motor.
-  if (!jogs && !frame_.motor->IsMoving(0) && !CurrentJob.isAtWork) edgeUnit_.FollowButtons();
+  const bool turns = frame_.motor->IsJogging(0) || frame_.motor->IsMoving(0);
+  if (!turns && !CurrentJob.isAtWork) edgeUnit_.FollowButtons();
   // The roll's motor keeps its power during a feed or job.
   power_ = MediaIsFed() || CurrentJob.isAtWork;
 
-  const std::uint8_t mode = words.activeMode;
-  const bool isActive = mode == rollPendulum || mode == rollFollows;
-  // To follow the belt, the motor has to jog all the time. A halted motor would end this jog, so no mode
-  // begins while the motor is halted. The delay begins in the first cycle in which a mode is active and the
-  // motor is not halted, because HasLasted counts from its first call in this state.
-  const bool isHalted = Plotter.media.halt != 0 || Plotter.emergencyHalt != 0 || axis_.fault != 0;
-  if (isActive && !isHalted && state_.HasLasted(delayMs)) {
-    state_.Go(mode == rollPendulum ? State::enterPendulum : State::enterFollow);
-  }
   // These limits are for the jog by the buttons and for the pendulum. EnterFollowMode takes them away.
   SetLimits(MinRange(), MaxRange());
-  JogByButtons(jogs);
+  JogByButtons();
+
+  const std::uint8_t mode = words.activeMode;
+  // Only a homed roll follows the belt. Any other would run onto its limit switches, because its place is not
+  // known. The pendulum needs no such condition: its first move fails with an error that asks for a homing.
+  const bool isActive = mode == rollPendulum || (mode == rollFollows && axis_.refDone != 0);
+  // To follow the belt, the motor has to jog all the time. A halted motor would end this jog, so no mode
+  // begins while the motor is halted.
+  const bool isHalted = Plotter.media.halt != 0 || Plotter.emergencyHalt != 0 || axis_.fault != 0;
+  // A mode also waits until the jog of a button or a homing has ended, because the drive would otherwise go
+  // on with that motion in the name of the mode.
+  if (!isActive || isHalted || !IsMotorIdle()) return state_.ResetTimer();
+  if (!state_.HasLasted(delayMs)) return;
+  // A drive that a limit switch has stopped shows no fault, but refuses each motion until it is reset.
+  frame_.motor->ResetFault();
+  state_.Go(mode == rollPendulum ? State::enterPendulum : State::enterFollow);
 }
 
-void RollModes::JogByButtons(bool jogs) {
+void RollModes::JogByButtons() {
   constexpr std::int32_t speed = 500;  // rpm
+  const auto& buttons = Plotter.buttons;
   // Rest, which calls this function, has set the limits of the range. They end the jog of a homed roll at
   // either end. A roll that is not homed, or has no range, has no limits in its drive. So its jog ends here:
   // forward at the maximum, and back at the home switch.
   const bool hasLimits = axis_.refDone != 0 && MinRange() != MaxRange();
   const bool isAtStart = !hasLimits && axis_.homeInput != 0;
-  // `jogsByButton_` is true while one of the roll's buttons is held and may move the roll.
-  if (jogsByButton_ && Plotter.buttons.rollForward != 0 && axis_.position < MaxRange()) {
-    Jog(true, directionForward, speed, gentleRamp);
-  } else if (jogsByButton_ && Plotter.buttons.rollReverse != 0 && !isAtStart) {
-    Jog(true, directionReverse, speed, gentleRamp);
-  } else if (jogs) {
-    // No button moves the roll, so its jog ends. The jog may also be one that a mode has left behind.
+  // The drive takes the limits only when a jog begins. So a button never takes over the jog that a mode has
+  // left behind, which has no limits. That jog ends first.
+  const bool isIdle = IsMotorIdle();
+  isJogOfButton_ = isJogOfButton_ && !isIdle;
+  const bool mayJog = jogsByButton_ && (isIdle || isJogOfButton_);
+  const bool goesForward = mayJog && buttons.rollForward != 0 && axis_.position < MaxRange();
+  const bool goesBack = mayJog && !goesForward && buttons.rollReverse != 0 && !isAtStart;
+  // The drive carries a jog with limits out as a move, and needs no speed from the gateway then. After a jog
+  // without limits the drive obeys the gateway's speed whenever it has power, even before the next motion
+  // begins. So the gateway gets a speed only during a jog without limits.
+  fixedSpeed_ = hasLimits ? 0 : goesForward ? speed : goesBack ? -speed : 0;
+  source_ = fixed;
+  if (goesForward || goesBack) {
+    isJogOfButton_ = true;
+    frame_.driver.Jog(true, goesForward ? directionForward : directionReverse, speed, gentleRamp, gentleRamp);
+  } else if (frame_.motor->IsJogging(0)) {
     SetStoppingRamp();
-    Jog(false, keepValue, keepValue, keepValue);
+    frame_.driver.Jog(false, keepValue, keepValue, keepValue, keepValue);
   }
 }
 
@@ -244,7 +263,7 @@ void RollModes::EnterFollowMode() {
     SetLimits(0, 0);
     // The jog begins with speed 0, so the direction given here does not matter. Later the gateway gives the
     // motor its speed and, by the sign, its direction.
-    Jog(true, directionReverse, 0, followRamp);
+    frame_.driver.Jog(true, directionReverse, 0, followRamp, followRamp);
     // The parameter of `Reduction` may have changed since the block was put on the gateway.
     SetWords(*delta_, {{"result_mul", Reduction() * hundredths}});
     delta_->WriteParameter(resultMul);
@@ -301,9 +320,7 @@ void RollModes::WaitAtStart() {
 
 void RollModes::SetOff(bool mayFollow) {
   // A roll that the belt does not pull must not go back either, so it stands. Once the belt pulls the roll,
-  // the roll may also go back, as it has to in the state `follow`. There only Regulate could allow this, and
-  // it runs only with a homed roll on a ready machine. So this function already allows it for every roll that
-  // the belt pulls.
+  // the roll may also go back, as it has to in the state `follow`.
   AllowReturn(IsPulledForward());
   // With `belt` the gateway computes the roll's speed from that of the belt.
   Select(belt);
@@ -313,8 +330,9 @@ void RollModes::SetOff(bool mayFollow) {
 }
 
 void RollModes::Follow() {
-  // Regulate goes by the roll's position, which has a meaning only after a homing.
-  if (MachineState == MachineStateCode::ready && axis_.refDone != 0) Regulate();
+  // The belt also advances in maintenance, in test prints. So the roll is kept within its range whatever the
+  // state of the machine is.
+  Regulate();
   // The motor of the E+L unit has been set to follow the media since the state `follow` began. When the roll
   // is at an end of its range, FollowMedia also takes over what has changed in the unit's settings since
   // then.
@@ -375,8 +393,8 @@ RollModes::Source RollModes::KeepFromMinimum(Source source, bool isAdvancing) {
 }
 
 void RollModes::ReturnFromMaximum() {
-  // Regulate has sent the roll back at a fixed speed, if the machine is ready and the roll homed. Otherwise
-  // the roll may go on following the belt, until it is at its minimum or LimitReturn ends the mode.
+  // Regulate has sent the roll back at a fixed speed. If the roll does not get to its minimum in time,
+  // LimitReturn ends the mode.
   if (!IsAtMinimum()) return LimitReturn();
   SetStoppingRamp();
   Hold();
@@ -421,12 +439,10 @@ void RollModes::StopSoftly() {
 
 // The motor and its blocks
 
-void RollModes::Jog(bool on, int direction, std::int32_t speed, std::int32_t ramp) {
-  // The gateway sets the speed of a jog, unless the drive carries the jog out as a move to a limit. So the
-  // function block needs the speed as well, and in reverse with a minus.
-  fixedSpeed_ = !on ? 0 : direction == directionReverse ? -speed : speed;
-  source_ = fixed;
-  frame_.driver.Jog(on, direction, speed, ramp, ramp);
+bool RollModes::IsMotorIdle() const {
+  // A released jog does not count as requested any more, but goes on until the motor stands. Until then the
+  // axis has no outcome.
+  return !frame_.motor->IsBusy(0) && frame_.motor->Outcome(0).has_value();
 }
 
 void RollModes::Select(Source source) {

@@ -11,7 +11,11 @@
 /// Moves the roll along the belt. While no mode is active, the keypad's buttons jog the roll. In the mode
 /// "pendulum" it swings between the ends of its range. In the mode "follow" it goes forward with each advance
 /// of the belt, and back while the belt stands. After a stop, such as an emergency, a roll in this mode rests
-/// until the belt pulls it anew.
+/// until the belt pulls it anew. A roll that is not homed does not follow the belt.
+///
+/// Buttons and modes never share a motion of the roll's motor: each begins only when the motor has nothing to
+/// do. The drive decides at the beginning of a jog whether the jog has limits, so whoever took over the jog
+/// of another would get the wrong kind.
 ///
 /// To follow the belt, the roll's motor is kept jogging. Two function blocks on the gateway give it its speed
 /// in every bus cycle. This speed is either the belt's less the return speed, or a fixed one. Only the cycle
@@ -62,8 +66,8 @@ class RollModes {
   /// Does one cycle's work while the roll is in no mode: jogs the roll by the keypad's buttons, and otherwise
   /// ends a jog that a mode has left behind. Also enters the mode that has become active.
   void Rest();
-  /// Begins, changes or ends the jog by the keypad's buttons. `jogs` tells whether the motor jogs now.
-  void JogByButtons(bool jogs);
+  /// Begins, changes or ends the jog by the keypad's buttons. Also ends a jog that a mode has left behind.
+  void JogByButtons();
   /// Does one cycle's work in the mode "pendulum", in which the roll swings to and fro: turns the roll round
   /// near each end of its range.
   void Swing();
@@ -87,10 +91,9 @@ class RollModes {
   /// Does one cycle's work while the roll follows the belt. Changes the state when the roll has passed its
   /// maximum or the mode ends.
   void Follow();
-  /// Called by Follow in each cycle in which the machine is ready and the roll is homed. While the roll
-  /// follows the belt, the gateway computes the roll's speed, which is the belt's speed less the return
-  /// speed. This function gives the gateway the return speed. At an end of its range the roll may get a fixed
-  /// speed instead.
+  /// Called by Follow in each cycle. While the roll follows the belt, the gateway computes the roll's speed,
+  /// which is the belt's speed less the return speed. This function gives the gateway the return speed. At an
+  /// end of its range the roll may get a fixed speed instead.
   void Regulate();
   /// Called while the roll is at its minimum, where it may not go back any further. Returns where its speed
   /// comes from: `source` while an advance pulls the roll forward, otherwise `fixed` with the speed 0.
@@ -105,8 +108,9 @@ class RollModes {
   /// enters the state `stopped` when the roll stands or has taken too long.
   void StopSoftly();
 
-  /// Jogs the roll at a fixed speed. `ramp` is its acceleration and deceleration.
-  void Jog(bool on, int direction, std::int32_t speed, std::int32_t ramp);
+  /// Returns true when the roll's motor has ended all motions, and no motion is requested. Buttons and modes
+  /// begin only then, so they never share a motion.
+  [[nodiscard]] bool IsMotorIdle() const;
   /// Chooses where the motor's speed comes from. With `fixed` the motor gets the speed that `compensation_`
   /// has now. Also brings the readings for the graph and the block of the E+L unit up to date.
   void Select(Source source);
@@ -154,5 +158,6 @@ class RollModes {
   TWFmandate followingMandate_;   ///< was taken when the roll began to follow the belt
   TWFmandate startMandate_;       ///< was taken when the request to go to the start was made
   bool jogsByButton_ = false;     ///< one of the roll's buttons is held and may move the roll
+  bool isJogOfButton_ = false;    ///< the motor's present jog was begun by a button, and not by a mode
   bool swingsToMaximum_ = false;  ///< the direction of the pendulum
 };

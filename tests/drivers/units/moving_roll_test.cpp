@@ -581,6 +581,7 @@ TEST_F(RollBehindGateway, FollowsTheBeltAndReturnsWhileItStands) {
   ASSERT_TRUE(Reaches("FM_BEGIN"));
   EXPECT_LT(motor.position(), 122 * words.unitsPerMm);
 
+  MachineState = MachineStateCode::maintenance;  // test prints are made there too
   advance(25);
   EXPECT_TRUE(TurnsAt(motor, 1000 - 600));
   // What passes the roll: the belt's mm less the roll's.
@@ -635,4 +636,58 @@ TEST_F(RollBehindGateway, FollowsTheBeltAndReturnsWhileItStands) {
   ASSERT_TRUE(Reaches("STOPPED"));
   EXPECT_TRUE(RunUntil([&] { return !devices.roll->IsBusy() && motor.rpm() == 0; }));
   EXPECT_THAT(app.errors(), Each(StartsWith("512,"))) << "of the halted motors";
+}
+
+TEST_F(RollBehindGateway, ButtonsAndModesShareNoJog) {
+  const sim::Drive &motor = *devices.motor, &edgeMotor = *devices.edgeMotor;
+  auto& buttons = Plotter.buttons;
+  const auto run = [&](int ms) { std::ignore = RunUntil([] { return false; }, ms); };
+  const auto home = [&] {
+    devices.roll->Home(0, keepValue, keepValue);
+    return RunUntil([&] { return devices.roll->Outcome(0) == 0; });
+  };
+  ASSERT_TRUE(RunUntil([&] { return TWFauto_AxisReady(devices.roll, 0); }));
+  run(300);  // a key that is pressed sooner counts as held since before the start
+
+  // The roll is not homed, so its jog has no limits.
+  buttons.rollForward = 1;
+  ASSERT_TRUE(TurnsAt(motor, 500));
+  devices.motor->fail(0x2300);
+  run(100);
+  buttons.rollForward = 0;
+  devices.roll->ResetFault();
+  CurrentJob.isAtWork = true;  // gives the motor power
+  EXPECT_FALSE(RunUntil([&] { return motor.rpm() > 0; }, 1000)) << "nobody asks for it any more";
+  CurrentJob.isAtWork = false;
+
+  words.pressureRoll = buttons.rollAuto = 1;
+  ASSERT_TRUE(RunUntil([] { return words.activeMode == rollFollows; }));
+  EXPECT_FALSE(RunUntil([&] { return Mode() != "STOPPED"; }, 1000)) << "its place is not known";
+  ASSERT_TRUE(home());
+  buttons.rollForward = 1;
+  ASSERT_TRUE(TurnsAt(motor, 500));
+  run(500);
+  buttons.rollForward = 0;
+  EXPECT_TRUE(TurnsAt(motor, 0));
+  ASSERT_TRUE(Reaches("FM_BEGIN"));
+  ASSERT_TRUE(home());
+  ASSERT_TRUE(Reaches("FM_BEGIN"));
+  devices.belt->Move(moveRelative, 25 * RollDevices::beltCounts, 1000, 20'000, 20'000, 0);
+  EXPECT_TRUE(RunUntil([&] { return motor.rpm() > 300; })) << "it follows after a homing";
+  EXPECT_TRUE(RunUntil([&] { return devices.belt->Outcome(0) == 0; }));
+
+  // A button that is held as the mode ends moves the roll within its range.
+  buttons.rollReverse = 1;
+  buttons.rollAuto = 0;
+  EXPECT_TRUE(TurnsAt(motor, -500));
+  EXPECT_FALSE(RunUntil([&] { return motor.position() < -100; }, 5000));
+  buttons.rollReverse = 0;
+
+  Parm("Status.Widener").SetInt(0);
+  buttons.widenerForward = 1;
+  EXPECT_TRUE(TurnsAt(edgeMotor, 350));
+  buttons.rollPendulum = 1;
+  ASSERT_TRUE(Reaches("PENDULUM_MODE"));
+  buttons.widenerForward = 0;
+  EXPECT_TRUE(TurnsAt(edgeMotor, 0));
 }
