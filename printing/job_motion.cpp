@@ -68,14 +68,29 @@ double MediaSpeed(double mm, double seconds) {
   return seconds > 0 ? mm / 1000 / seconds : 0;
 }
 
+/// Returns the speed that the belt gives the media in an advance, in m/s. Only the VXK family knows this
+/// speed. On all others the result is 0.
+double MediaSpeedInAdvance() {
+  // "Motion.Belt.MaxSpeed" is a percentage of the highest speed that the belt can give the media.
+  return ThePlotter->belt.maxMediaSpeed * Parm("Motion.Belt.MaxSpeed").GetInt() / 100;
+}
+
 /// Limits the speed of the media, in m/s, to the belt's speed in an advance. The average speed is worked out
 /// from the time of the last swathe. For the first swathe this is only the time of a pass, so the speed can
 /// come out far too high. The rolls would then run ahead of the belt, up to the limits of their dancers.
 double WithinAdvanceSpeed(double speed) {
-  // "Motion.Belt.MaxSpeed" is a percentage of the highest speed that the belt can give the media.
-  const double fastest = ThePlotter->belt.maxMediaSpeed * Parm("Motion.Belt.MaxSpeed").GetInt() / 100;
-  // On the families that have no external rolls the belt's speed is not known here, and reads 0.
+  const double fastest = MediaSpeedInAdvance();
   return fastest > 0 ? std::min(speed, fastest) : speed;
+}
+
+/// Returns the average speed that the media will have in this job, in m/s. The moving roll goes back along
+/// the belt at this speed, and forward only while the belt is faster.
+double AverageSpeedOf(const JobPlan& plan) {
+  // The time of the advance counts too. Otherwise the speed of a job with short passes would come out above
+  // that of the belt, and the moving roll would stand for the whole job.
+  const double beltSpeed = MediaSpeedInAdvance();
+  const double advanceSeconds = beltSpeed > 0 ? plan.advance / 1000 / beltSpeed : 0;
+  return MediaSpeed(plan.advance, plan.swatheSeconds + advanceSeconds);
 }
 
 }  // namespace
@@ -91,7 +106,7 @@ bool JobMotion::MakeReady(int advancesBack) {
 }
 
 void JobMotion::PrepareRollsAndLamps() {
-  CTRL_SetMediaSpeed(MediaSpeed(plan_.advance, plan_.swatheSeconds));  // for the moving roll
+  CTRL_SetMediaSpeed(AverageSpeedOf(plan_));  // for the moving roll
   ControlExternalRolls(ExtRollStep::prepare);
   if (!UvMachine) return;
   auto& lamps = Plotter.uvLamps;

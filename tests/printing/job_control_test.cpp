@@ -17,7 +17,6 @@
 #include "model/media_profile.h"
 #include "model/records/counters.h"
 #include "printing/printer.h"
-#include "printing/test_orders.h"
 #include "printing/test_prints.h"
 #include "simulation/devices/drives/drive.h"
 #include "simulation/devices/legacy/ink_unit.h"
@@ -694,17 +693,28 @@ TEST_F(JobsWithExternalRolls, TheWasherIsCaredForByThePrintedMetres) {
   Plotter.washer.bladeCleaningFrequency = 1;
   program.Give(ID_FULLDENSITY);
   ASSERT_TRUE(IsInPass(1));
-
-  const auto roll = std::dynamic_pointer_cast<MovingRoll>(ThePlotter->PressureRollDrv.Get());
-  ASSERT_TRUE(roll);
-  const JobPlan plan = PlanJob(*OrderOfTestPrint(ID_FULLDENSITY));
-  EXPECT_NEAR(roll->Readings().jobSpeed, Advance() / 1000 / plan.swatheSeconds * 3600, 1) << "m/h";
-
   ASSERT_TRUE(program.RunUntil([&] { return program.IsOn("washer.antifoam") || !program.IsOn("blade.up"); }));
   EXPECT_EQ(PrintedSwathes, std::ceil(1000 / Advance()));
   EXPECT_TRUE(program.RunUntil([&] { return program.IsOn("washer.antifoam"); }, 500));
   EXPECT_TRUE(program.RunUntil([&] { return !program.IsOn("blade.up"); }, 5000));
   EXPECT_TRUE(program.RunUntil([&] { return !program.IsOn("washer.antifoam"); }, 1100));
+  EXPECT_TRUE(EndsAs(Status::completed));
+}
+
+TEST_F(JobsWithExternalRolls, TheMovingRollFollowsTheAdvancesOfANarrowPrint) {
+  Parm("TestWidth").SetInt(300);
+  Parm("TestLength").SetInt(4 * 108 * HeadRowCount);
+  program.Do("set key.roll_auto 1");
+  program.Touch(ID_PRESSURE_ROLL);
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(2));
+  const std::int64_t start = plat::ticks_ms();
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("moving_roll") > 10; }, 5000));
+  ASSERT_TRUE(IsInPass(3));
+  const double hours = static_cast<double>(plat::ticks_ms() - start) / 3'600'000;
+  const auto roll = std::dynamic_pointer_cast<MovingRoll>(ThePlotter->PressureRollDrv.Get());
+  ASSERT_TRUE(roll);
+  EXPECT_NEAR(roll->Readings().jobSpeed * hours / (Advance() / 1000), 1, 0.25);
   EXPECT_TRUE(EndsAs(Status::completed));
 }
 
