@@ -16,6 +16,7 @@
 #include "machine/commands/events.h"
 #include "machine/commands/long_functions.h"
 #include "machine/commands/parking.h"
+#include "machine/commands/right_of_way.h"
 #include "machine/commands/status.h"
 #include "machine/commands/stops.h"
 #include "machine/commands/waits.h"
@@ -161,12 +162,22 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   (void)WaitForAny({completion.event, &ErrorEvent(), &ThePlotter->StoppedEvent()}, longestEndMs);
 }
 
-/// Returns true when no interlock forbids the command. Otherwise raises the interlock's error.
-[[nodiscard]] bool PassesInterlocks(const CommandRow& command, const LaneRow& lane) {
+/// Returns true when no interlock forbids the command. Otherwise raises the interlock's error. But a jog that
+/// has waited for another motion raises none: the operator sees what has moved, and can press his button
+/// again.
+[[nodiscard]] bool PassesInterlocks(const CommandRow& command, const LaneRow& lane, const RightOfWay& way) {
   if (command.mayBegin != nullptr && !command.mayBegin()) return false;
   const auto obstacle = lane.obstacle != nullptr ? lane.obstacle() : std::nullopt;
-  if (obstacle) std::ignore = Refuse(*obstacle);
+  if (obstacle && !(command.action.IsJog() && way.HasWaited())) std::ignore = Refuse(*obstacle);
   return !obstacle;
+}
+
+/// Carries out the action of a command that begins a motion, and returns what the action has answered. Fails
+/// when another axis stays in the way of the motion, or an interlock forbids the motion.
+[[nodiscard]] Result BeginAction(const CommandRow& command, const LaneRow& lane,
+                                 const CommandArguments& arguments) {
+  const RightOfWay way(command, arguments);
+  return way && PassesInterlocks(command, lane, way) ? command.action(arguments) : Result::failed;
 }
 
 /// Begins a command and returns what its action has answered. First ends the long functions and prepares the
@@ -220,9 +231,9 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   if (command.lane == Lane::z) isRetreat = ErrorEvent().is_set();
   // After the end of a jog the next command waits in AwaitEndOfJog until the axis stands.
   ComesToRest(code) = command.action.IsJog() && isEnd;
-  // No interlock keeps a motion from ending.
+  // Nothing keeps a motion from ending.
   const Result result = results[code] =
-      isEnd || PassesInterlocks(command, lane) ? command.action(arguments) : Result::failed;
+      isEnd ? command.action(arguments) : BeginAction(command, lane, arguments);
   if (lane.lastsForItsAction) completion.event->set();
   return result;
 }

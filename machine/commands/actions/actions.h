@@ -92,9 +92,10 @@ void SetResult(MachineCommand code, Result result);
 /// for a washer on its way down, and for a belt that comes to rest.
 [[nodiscard]] bool AwaitInAnyCase(const MachineAxis& axis, Result started);
 
-/// Returns the error that names what the heads would hit, at their present height, if the carriage moved.
-/// Also returns an error when nobody knows that height. Returns nothing when the carriage may move.
-[[nodiscard]] std::optional<MachineError> ObstacleOfCarriage();
+/// Returns the error that names what the heads would hit if the carriage moved while they are at the height
+/// `heads`, in encoder counts. Also returns an error when the machine has no drive for that height. Returns
+/// nothing when the carriage may move.
+[[nodiscard]] std::optional<MachineError> ObstacleOfCarriage(std::int32_t heads);
 /// Returns true when the drive of the heads' height is ready. Resets a drive that is not, and raises an error
 /// when that does not help.
 [[nodiscard]] bool RequireReadyZ();

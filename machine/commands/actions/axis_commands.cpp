@@ -52,6 +52,16 @@ namespace {
   return std::nullopt;
 }
 
+/// Returns the lowest height at which the heads can be when their drive tells this position. Both are in
+/// encoder counts.
+[[nodiscard]] std::int64_t AtWorst(std::int64_t position) {
+  // A drive that was not homed may count from the height at which it was switched on. At worst the heads then
+  // stood in the capping, whose position is usually below 0. So they may be lower than the drive tells, by as
+  // much as the capping lies below 0.
+  const bool isReferenced = CTRL_GetStatus(StatusCode::zReferenced) != 0;
+  return isReferenced ? position : position + std::min(Parm("Motion.Carriage.CappingPositionZ").GetInt(), 0);
+}
+
 /// Waits until the axis has ended its last move. Whoever waited for that move may have been let go a little
 /// before its end (see TWFaxis::moveExtra).
 void AwaitLastMove(const MachineAxis& axis) {
@@ -134,15 +144,16 @@ bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
          ResultOf(axis) == Result::done;
 }
 
-std::optional<MachineError> ObstacleOfCarriage() {
+std::optional<MachineError> ObstacleOfCarriage(std::int32_t heads) {
   // On the oldest machines the heads travel at their printing height, with nothing in their way.
   if (!LowersOntoCapping()) return std::nullopt;
   // Without a drive nobody knows the heads' height: they may stand in the capping.
   if (!ThePlotter->ZAxis.IsSet()) return errorXBlockedByZNotReady;
   // With the wiper in the way, the heads have to be at least 0.3 mm above the height of wiping. Wherever the
   // wiper is, heads that are more than 0.4 mm below the level of the belt could hit the belt.
-  if (IsBelow(AboveWiping(0.3)) && IsWiperInTheWay()) return errorWiperEngaged;
-  if (IsBelow(AboveBelt(-0.4))) return errorCarriageBlockedByBelt;
+  const std::int64_t lowest = AtWorst(heads);
+  if (lowest < AboveWiping(0.3) && IsWiperInTheWay()) return errorWiperEngaged;
+  if (lowest < AboveBelt(-0.4)) return errorCarriageBlockedByBelt;
   return std::nullopt;
 }
 
@@ -162,14 +173,7 @@ bool RequireKnownWiper() {
 }
 
 bool IsBelow(std::int32_t height) {
-  std::int64_t known = Plotter.ZEncoderPosition;
-  // A drive that was not homed may count from the height at which it was switched on. At worst the heads then
-  // stood in the capping, whose position is usually below 0. So they may be lower than the drive tells, by as
-  // much as the capping lies below 0.
-  if (CTRL_GetStatus(StatusCode::zReferenced) == 0) {
-    known += std::min(Parm("Motion.Carriage.CappingPositionZ").GetInt(), 0);
-  }
-  return known < height;
+  return AtWorst(Plotter.ZEncoderPosition) < height;
 }
 
 std::int64_t DistanceFromCapping() {

@@ -135,6 +135,51 @@ TEST(Commands, InterlocksKeepTheHeadsFromBeltAndWiper) {
   EXPECT_TRUE(IsRefused(machine, errorCappingWhileCarriageMoves, CMD_SET_CAPPING, {cappingClose}));
 }
 
+/// On a machine of each kind of height drive. The plant notes a carriage that moves with lowered heads.
+class TwoAxes : public testing::TestWithParam<int> {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(machine.StartAndHome());
+    ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  }
+
+  TestMachine machine{GetParam()};
+};
+INSTANTIATE_TEST_SUITE_P(Commands, TwoAxes, testing::Values(3, 8, 11, 12));
+
+TEST_P(TwoAxes, HeadsThatComeDownAndACarriageThatTravelsWaitForEachOther) {
+  constexpr int down = 1;
+  ASSERT_TRUE(MoveX(printingPosition));
+
+  // Somebody holds the heads' button, and somebody else moves the carriage.
+  CTRL_Execute(CMD_Z_JOG, 1, down);
+  machine.RunFor(100);
+  EXPECT_TRUE(MoveX(printingPosition / 2));
+  EXPECT_EQ(machine.Value("z.speed"), 0);
+
+  // The other way round.
+  CTRL_Execute(CMD_X_POSITION, printingPosition, moveAbsolute, XJogSpeed());
+  const double z = machine.Value("z");
+  CTRL_Execute(CMD_Z_JOG, 1, down);
+  EXPECT_NEAR(Plotter.XEncoderPosition, printingPosition, 10) << "it has arrived";
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("z") < z; }, 1000));
+  EXPECT_TRUE(Do(CMD_Z_JOG, 0));
+
+  // Somebody caps the heads, and somebody else holds an arrow.
+  ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
+  ASSERT_TRUE(MoveX(CappingPosition()));
+  const double open = machine.Value("z");
+  auto capping = AsOperator([] { return Do(CMD_SET_CAPPING, cappingClose); });
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("z") < open; }, 5000));
+  CTRL_Execute(CMD_X_JOG, 1, 1);
+  ASSERT_TRUE(machine.RunUntil(
+      [&] { return capping.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 60'000));
+  EXPECT_TRUE(capping.get());
+  CTRL_Execute(CMD_X_JOG, 0);
+  EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_TRUE(machine.TakeErrors().empty());
+}
+
 TEST(Commands, ABrokenHeightDriveIsToldBeforeWhatTheHeadsWouldRunInto) {
   TestMachine machine(13);
   ASSERT_TRUE(machine.StartAndHome());

@@ -1,0 +1,130 @@
+#include "machine/commands/right_of_way.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+#include <mutex>
+#include <thread>
+
+#include "frameworklib/core/mandate.h"
+#include "machine/commands/actions/actions.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/waits.h"
+#include "machine/log_channels.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
+
+namespace {
+
+// These two stand for the height to which a command takes the heads. A jog or a homing may take them down to
+// any height. A command that lifts them takes them no lower than they are.
+constexpr std::int32_t anyHeight = std::numeric_limits<std::int32_t>::min();
+constexpr std::int32_t noLower = std::numeric_limits<std::int32_t>::max();
+
+std::mutex mutex;  ///< guards `holders` and `lowestOfHeads`
+/// For each lane, the thread that has the right of way for a motion of this lane, or no thread.
+std::array<std::thread::id, laneCount> holders;
+/// How low the last command for the heads' height may take them, in encoder counts.
+std::int32_t lowestOfHeads = noLower;
+
+[[nodiscard]] std::thread::id& HolderOf(Lane lane) {
+  return holders[static_cast<std::size_t>(lane)];
+}
+
+/// Returns true when another thread is about to begin a motion of the lane.
+[[nodiscard]] bool IsSettingOut(Lane lane) {
+  return HolderOf(lane) != std::thread::id() && HolderOf(lane) != std::this_thread::get_id();
+}
+
+/// Returns true while the lane's axis has a request that it has not ended yet. So a jog whose button was
+/// released counts until the axis stands.
+[[nodiscard]] bool Moves(Lane lane) {
+  const LaneRow& row = RowOf(lane);
+  const Completion completion = row.completion();
+  if (completion.axis) return completion.axis.IsBusy() || actions::NewestRequest(completion.axis) != 0;
+  return (completion.event != nullptr && !completion.event->is_set()) || (row.jogs && (*row.jogs)());
+}
+
+[[nodiscard]] bool IsOnItsWay(Lane lane) {
+  return IsSettingOut(lane) || Moves(lane);
+}
+
+/// Returns how low the command may take the heads, in encoder counts.
+[[nodiscard]] std::int32_t LowestOf(const CommandRow& command, const CommandArguments& arguments) {
+  const bool isLift = command.code == CMD_Z_JOG
+                          ? arguments[1] == 0
+                          : command.freesHeads != nullptr && command.freesHeads(arguments);
+  if (isLift) return noLower;
+  return command.code == CMD_Z_POSITION ? arguments[0] : anyHeight;
+}
+
+/// Returns true when heads that come down to this height could hit something because the carriage moves.
+[[nodiscard]] bool MeetCarriage(std::int32_t heads) {
+  return heads == anyHeight || actions::ObstacleOfCarriage(heads).has_value();
+}
+
+/// Returns true when the wiper reaches heads at this height. The oldest machines don't lower their heads onto
+/// the wiper.
+[[nodiscard]] bool MeetWiper(std::int32_t heads) {
+  constexpr double clearance = 0.3;  // mm above the height of wiping
+  return !ModelIs(models::withLegacyCapping) && heads < AboveWiping(clearance);
+}
+
+/// Returns the lane whose motion could meet a motion of `lane`, or Lane::none. `lowest` tells how low a
+/// command for the heads' height may take them.
+[[nodiscard]] Lane FindCrossing(Lane lane, std::int32_t lowest) {
+  if (lane == Lane::z) {
+    if (lowest >= Plotter.ZEncoderPosition) return Lane::none;
+    if (MeetCarriage(lowest) && IsOnItsWay(Lane::x)) return Lane::x;
+    return MeetWiper(lowest) && IsOnItsWay(Lane::wiper) ? Lane::wiper : Lane::none;
+  }
+  const std::int32_t heads = std::min(lowestOfHeads, Plotter.ZEncoderPosition.load());
+  const bool meetsHeads = lane == Lane::x ? MeetCarriage(heads) : MeetWiper(heads);
+  return meetsHeads && IsOnItsWay(Lane::z) ? Lane::z : Lane::none;
+}
+
+/// Ends the jog of the lane, if somebody holds its button, and waits until the axis stands. A jog that is a
+/// step of another command goes on, because that command ends it.
+void EndHeldJog(Lane lane) {
+  const bool jogs = RowOf(lane).jogs && (*RowOf(lane).jogs)();
+  const MachineCommand jog = lane == Lane::x ? CMD_X_JOG : lane == Lane::z ? CMD_Z_JOG : CMD_WIPER_JOG;
+  if (jogs && !actions::IsClaimed(jog)) CTRL_Execute(jog | commandWait, 0);
+}
+
+}  // namespace
+
+RightOfWay::RightOfWay(const CommandRow& command, const CommandArguments& arguments)
+    : lane_(command.lane), lowest_(LowestOf(command, arguments)) {
+  constexpr int pollMs = 5, longestMs = 60'000;
+  if (lane_ != Lane::x && lane_ != Lane::z && lane_ != Lane::wiper) return;
+  Lane other = Take();
+  if (other == Lane::none) return;
+
+  hasWaited_ = true;
+  TWFlogger::Printf(ControlLog(), "%s waits for another axis", CommandName(command.code));
+  const auto isWaitOver = [&] {
+    EndHeldJog(other);
+    other = Take();
+    return other == Lane::none || !TWFmandate::Current().Holds();
+  };
+  isFree_ = PollUntil(isWaitOver, pollMs, longestMs) && TWFmandate::Current().Holds();
+  CTRL_UpdateEncoders();  // a legacy unit tells where the other axis has stopped only when it is asked
+}
+
+RightOfWay::~RightOfWay() {
+  if (!isTaken_) return;
+  const std::scoped_lock lock(mutex);
+  HolderOf(lane_) = {};
+}
+
+Lane RightOfWay::Take() {
+  const std::scoped_lock lock(mutex);
+  const Lane other = FindCrossing(lane_, lowest_);
+  if (other != Lane::none) return other;
+  if (lane_ == Lane::z) lowestOfHeads = lowest_;
+  // A step of a longer command leaves the right of way to that command, which has it already.
+  isTaken_ = HolderOf(lane_) == std::thread::id();
+  if (isTaken_) HolderOf(lane_) = std::this_thread::get_id();
+  return Lane::none;
+}

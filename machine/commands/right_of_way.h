@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+
+#include "machine/commands/command_table.h"
+
+/// Keeps heads that come down from meeting a carriage or a wiper on its way. The interlocks only see where
+/// the other axes are when a command begins, and not where a running motion takes them. So `Perform` makes an
+/// object of this class before it looks at the interlocks, and keeps the object until the command's action
+/// has returned.
+///
+/// While one thread has the right of way to lower the heads, no other thread gets it for the carriage or the
+/// wiper, if these could meet the heads. The same holds the other way round. So none of them can begin its
+/// motion between another one's look at the interlocks and that one's request.
+class RightOfWay {
+ public:
+  /// Waits until no motion that runs or is about to begin could meet the motion of this command. When
+  /// somebody holds the button of a jog that is in the way, ends the jog, because it would not end by itself.
+  /// Heads that rise, or stay high enough for carriage and wiper, are not waited for and wait for nobody.
+  RightOfWay(const CommandRow& command, const CommandArguments& arguments);
+  ~RightOfWay();
+  RightOfWay(const RightOfWay&) = delete;
+  RightOfWay& operator=(const RightOfWay&) = delete;
+
+  /// Returns true when the command may begin. Returns false when the other motion has not ended within a
+  /// minute, an error is pending, or the wait has cost the command its mandate.
+  explicit operator bool() const { return isFree_; }
+  /// Returns true when another motion was in the way at first.
+  [[nodiscard]] bool HasWaited() const { return hasWaited_; }
+
+ private:
+  /// Takes the right of way if no other motion is in the way. Else returns the lane of that motion.
+  [[nodiscard]] Lane Take();
+
+  const Lane lane_;
+  const std::int32_t lowest_;  ///< how low a command for the heads' height may take them
+  bool isTaken_ = false;       ///< true when this object has taken the right of way, and has to give it back
+  bool isFree_ = true, hasWaited_ = false;
+};
