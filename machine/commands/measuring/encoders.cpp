@@ -64,12 +64,16 @@ Background dualXCheck;  ///< the thread that checks the carriage's encoders
 [[nodiscard]] bool CheckEncoders() {
   // With this diagnostic value the head controllers tell what they read of the carriage's encoders.
   constexpr int reportsEncoders = 25;
-  if (!CTRL_LeaveCapping()) return false;
+  if (!CTRL_LeaveCapping()) {
+    DualXCheckRunning = 0;
+    return false;
+  }
   const auto file = plat::FileStream::open("dual_x_enc_check.txt", "wt");
   CTRL_SetOutput(OutputCode::xPower, 1);  // the drive keeps its power between the many small moves
   TWHC_SetDiagnosticValue(reportsEncoders);
   const bool isRecorded = file != nullptr && RecordEncoders(*file);
   TWHC_SetDiagnosticValue(0);
+  DualXCheckRunning = 0;  // from now on a touch of the button asks for another check
 
   const bool isCapped =
       CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.CappingPosition").GetInt(),
@@ -77,6 +81,28 @@ Background dualXCheck;  ///< the thread that checks the carriage's encoders
       CTRL_SetCapping(cappingClose);
   CTRL_SetOutput(OutputCode::xPower, 0);
   return isRecorded && isCapped;
+}
+
+/// Carries out the check that DualXCheckRunning asks for. Moves nothing when this flag is cleared before the
+/// check has begun. Returns false when the check has failed.
+[[nodiscard]] bool RunCheck() {
+  // The check takes more than an hour. As a LongSequence it is called off when somebody else needs the
+  // carriage. This line may wait for another long function to end.
+  const LongSequence sequence(LongSequence::AtEnd::capsHeads);
+  if (DualXCheckRunning == 0) return true;
+  const bool hasSucceeded = CheckEncoders();
+  // A check that was called off leaves the carriage to somebody else, which is no failure.
+  return hasSucceeded || LongSequence::IsCalledOff();
+}
+
+/// Carries out the checks that the button asks for, on the thread of `dualXCheck`. The button can ask for the
+/// next one while the last one still waits for its beginning or caps the heads.
+void RunChecks() {
+  while (DualXCheckRunning != 0) {
+    // The check also fails when its file cannot be written. If the heads are capped then, the operator is
+    // told nothing.
+    if (!RunCheck()) CTRL_TellOfUncappedHeads();
+  }
 }
 
 }  // namespace
@@ -113,36 +139,22 @@ void CTRL_UpdateBeltTracker() {
 }
 
 bool CTRL_CheckDualXEncoders() {
-  // The check takes more than an hour. As a LongSequence it is called off when somebody else needs the
-  // carriage.
   DualXCheckRunning = 1;
-  const LongSequence sequence(LongSequence::AtEnd::capsHeads);
-  // The last line may have waited for another long function to end. Somebody may have ended the check
-  // meanwhile, and then nothing moves.
-  const bool hasSucceeded = DualXCheckRunning == 0 || CheckEncoders();
-  DualXCheckRunning = 0;
-  // A check that was called off leaves the carriage to somebody else, which is no failure.
-  return hasSucceeded || LongSequence::IsCalledOff();
+  return RunCheck();
 }
 
 void CTRL_ToggleDualXCheck() {
-  if (dualXCheck.Runs()) {
-    DualXCheckRunning = 0;  // this ends the check
+  // The flag is set before the thread starts. So the page shows at once that the check runs, and a touch that
+  // ends the check counts from now on.
+  if (dualXCheck.Begin(
+          "encoder check", [] { DualXCheckRunning = 1; }, RunChecks))
     return;
-  }
-  // The flag is set before the thread starts, so the page shows at once that the check runs.
-  dualXCheck.Begin(
-      "encoder check", [] { DualXCheckRunning = 1; },
-      [] {
-        // The check also fails when its file cannot be written. If the heads are capped then, the operator is
-        // told nothing.
-        if (!CTRL_CheckDualXEncoders()) CTRL_TellOfUncappedHeads();
-      });
+  DualXCheckRunning = DualXCheckRunning == 0;  // the thread still runs, and looks at the flag again
 }
 
 void CTRL_AwaitDualXCheck() {
-  // Clearing the flag ends the check. But the thread sets the flag when it begins the check, which may be
-  // after this function has cleared the flag. So the flag is cleared again and again.
+  // Clearing the flag ends the check. But a touch of the button may still ask for another check, so the flag
+  // is cleared again and again.
   constexpr int pollMs = 50;
   while (dualXCheck.Runs()) {
     DualXCheckRunning = 0;

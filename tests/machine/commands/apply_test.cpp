@@ -100,4 +100,28 @@ TEST(Encoders, ACheckThatIsEndedWhileItWaitsMovesNothing) {
   EXPECT_FALSE(DualXCheckRunning);
 }
 
+TEST(Encoders, ACheckThatIsAskedForAgainBeginsThoughTheLastOneHasNotEnded) {
+  TestMachine machine(12);
+  ASSERT_TRUE(machine.StartAndHome());
+  const auto leavesCapping = [&] {
+    return machine.RunUntil([&] { return !machine.IsOn("capped"); }, 20'000);
+  };
+  machine.plotter.ink.fillUp[0].request = 1;  // the check waits until this has ended
+  for (int touch = 0; touch < 3; ++touch) {
+    CTRL_ToggleDualXCheck();
+    machine.RunFor(20);
+  }
+  EXPECT_TRUE(DualXCheckRunning);
+  ASSERT_TRUE(leavesCapping());
+
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x") > 60; }, 20'000));
+  CTRL_ToggleDualXCheck();
+  machine.RunFor(500);
+  CTRL_ToggleDualXCheck();  // while the heads go back into the capping
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.IsOn("capped"); }, 60'000));
+  EXPECT_TRUE(leavesCapping());
+  CTRL_AwaitDualXCheck();
+  EXPECT_TRUE(machine.IsOn("capped"));
+}
+
 }  // namespace
