@@ -419,16 +419,13 @@ TEST_F(JobsOnVx4, AHaltedPrintThatIsAbortedTellsOfItsHeadsOnceTheKeyIsRestored) 
 }
 
 TEST_F(JobsOnVx4, HeadsGoHomeByNoDecisionFromBeforeAStop) {
-  const auto open = [this] {
-    program.Do("set cover 1");
-    program.RunFor(150);
-    program.Do("set cover 0");
-  };
+  const auto open = [this] { program.StopFor(150, "cover"); };
   const auto halt = [this] {
-    for (const char* line : {"halt 1", "halt 0", "restore 1", "restore 0"}) {
-      program.Do(std::string("set key.") + line);
-      program.RunFor(50);
-    }
+    program.StopFor(50, "key.halt");
+    program.Do("set key.restore 1");
+    EXPECT_TRUE(program.RunUntil([] { return MachineState != MachineStateCode::halt; }));
+    program.Do("set key.restore 0");
+    program.RunFor(50);
   };
   const struct {
     std::function<void()> before, stop, after;
@@ -891,9 +888,7 @@ TEST_F(JobsOnVx3, ACoverThatIsShutAgainDuringTheParkingIsTold) {
     if (isAborted) AbortJob();
     ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
     program.RunFor(100);  // no drive moves that would tell of a halt
-    program.Do("set cover 1");
-    program.RunFor(50);
-    program.Do("set cover 0");
+    program.StopFor(50, "cover");
     ASSERT_TRUE(program.AwaitBox("Cannot close capping"));
     EXPECT_FALSE(program.IsOn("capped"));
     program.Answer("Continue");

@@ -68,6 +68,14 @@ void TestPlant::Do(std::string_view line) {
   EXPECT_TRUE(reply.done) << line << ": " << reply.text;
 }
 
+void TestPlant::StopFor(std::int64_t ms, std::string_view input) {
+  const TWFmandate before;  // every stop ends the mandates that were taken before it
+  Do("set " + std::string(input) + " 1");
+  RunFor(ms);
+  EXPECT_TRUE(RunUntil([&] { return before.HasEnded(); })) << "nobody has seen: " << input;
+  Do("set " + std::string(input) + " 0");
+}
+
 std::vector<std::string> TestPlant::Logged(std::string_view part) {
   return LoggedSince(0, part);
 }

@@ -41,6 +41,10 @@ class TestPlant {
   [[nodiscard]] bool Has(std::string_view name) const;
   /// "set emergency 1", "fail 0:11 A320", "unplug 0:9".
   void Do(std::string_view line);
+  /// Stops the machine for `ms` by its emergency button, a cover or the halt key: "emergency", "cover",
+  /// "key.halt". On a busy computer the program may not look at its inputs in so short a time. The stop then
+  /// lasts until the program has seen it.
+  void StopFor(std::int64_t ms, std::string_view input);
   /// For a test that is about it.
   void AllowDamage() { damageAllowed_ = true; }
 

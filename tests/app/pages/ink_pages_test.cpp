@@ -79,9 +79,7 @@ TEST(CleaningPage, HeadsThatACoverLeavesUncappedAreToldOutsideMaintenance) {
   ASSERT_TRUE(program.StartAndHome());
   // No drive moves that would tell of a halt.
   const auto openCover = [&] {
-    program.Do("set cover 1");
-    program.RunFor(50);
-    program.Do("set cover 0");
+    program.StopFor(50, "cover");
     ASSERT_TRUE(program.AwaitCommand());
     EXPECT_FALSE(program.IsOn("capped"));
   };

@@ -166,9 +166,7 @@ TEST(Media, TheBeltGoesBackForTheWasherOnlyWhenOneThatTurnsBackHasSunk) {
   const auto broken = AsOperator(raise);
   ASSERT_TRUE(machine.RunUntil([&] { return machine.IsOn("washer.up"); }, 20'000));
   machine.RunFor(2000);
-  machine.Do("set cover 1");
-  machine.RunFor(20);
-  machine.Do("set cover 0");
+  machine.StopFor(20, "cover");
   ASSERT_TRUE(machine.RunUntil(
       [&] { return broken.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 20'000));
   ASSERT_TRUE(machine.IsOn("washer.up")) << "it is still sinking";
@@ -190,9 +188,7 @@ TEST(Media, AStopThatTurnsThePressureRollBackIsNoFaultOfTheRoll) {
     const auto feeding = AsOperator([] { return Feed(feedingForward); });
     ASSERT_TRUE(machine.RunUntil([] { return Plotter.introduction.lowerRequest != 0; }, 10'000));
     machine.RunFor(moment);
-    machine.Do(std::string("set ") + stop + " 1");
-    machine.RunFor(20);
-    machine.Do(std::string("set ") + stop + " 0");
+    machine.StopFor(20, stop);
     machine.RunFor(4000);
     EXPECT_FALSE(machine.IsOn("pressure_roll.down"));
     EXPECT_THAT(machine.TakeErrors(), IsEmpty());

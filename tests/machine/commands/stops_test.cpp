@@ -39,11 +39,8 @@ class Stopped : public testing::Test {
     ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
   }
 
-  /// For 20 ms.
-  void Set(const std::string& input) {
-    machine.Do("set " + input + " 1");
-    machine.RunFor(20);
-    machine.Do("set " + input + " 0");
+  void StopBriefly(std::string_view input) {
+    machine.StopFor(20, input);
     machine.RunFor(500);
   }
   [[nodiscard]] static bool MovesX() {
@@ -58,7 +55,7 @@ TEST_F(Stopped, WhatBeganBeforeACoverOnlyEnds) {
   ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") != 0; }, 20'000));
   {
     const TWFmandate::Scope before;
-    Set("cover");
+    StopBriefly("cover");
     const double x = machine.Value("x"), z = machine.Value("z");
     EXPECT_FALSE(MovesX());
     EXPECT_FALSE(CTRL_WaitPending(CMD_X_POSITION, 1)) << "the last one of its kind had succeeded";
@@ -98,7 +95,7 @@ TEST_F(Stopped, HeadsAreLiftedHoweverSoonAfterTheError) {
 }
 
 TEST_F(Stopped, AfterAnEmergencyTheCarriageWaitsForAHoming) {
-  Set("emergency");
+  StopBriefly("emergency");
   EXPECT_EQ(CTRL_EmergencyCount(), 1U);
   EXPECT_TRUE(ErrorEvent().is_set());
   machine.CloseErrorBox();
@@ -114,7 +111,7 @@ TEST_F(Stopped, AfterAnEmergencyTheCarriageWaitsForAHoming) {
   EXPECT_TRUE(MovesX());
 
   SetMachineState(MachineStateCode::maintenance);
-  Set("emergency");
+  StopBriefly("emergency");
   EXPECT_FALSE(CTRL_ParkCarriage()) << "nobody has seen it yet";
   machine.CloseErrorBox();
   machine.RunFor(100);
@@ -130,7 +127,7 @@ TEST_F(Stopped, TheHaltKeyEndsAllButTheLiftOfTheHeads) {
     SetMachineState(MachineStateCode::ready);
     const auto work = AsOperator([] { return Do(CMD_WIPING) && MovesX(); });
     ASSERT_TRUE(machine.RunUntil(isWiping));
-    if (needsHoming) Set("emergency");
+    if (needsHoming) StopBriefly("emergency");
     SetMachineState(MachineStateCode::halt);
     machine.RunFor(100);
     machine.CloseErrorBox();
@@ -157,10 +154,10 @@ TEST_F(Stopped, TheHaltKeyEndsALongSequence) {
 }
 
 TEST_F(Stopped, AHomingThatAnEmergencyCutsShortHasNotSucceeded) {
-  Set("emergency");
+  StopBriefly("emergency");
   const HomingPermit homing;
   EXPECT_TRUE(HomingPermit::IsHeldByThisThread());
-  Set("emergency");
+  StopBriefly("emergency");
   EXPECT_FALSE(homing.Complete());
   EXPECT_TRUE(CTRL_NeedsHoming());
   machine.CloseErrorBox();
@@ -170,7 +167,7 @@ TEST_F(Stopped, AHomingFromBeforeAnEmergencyDoesNotCount) {
   ASSERT_TRUE(machine.Home());
   {
     const TWFmandate::Scope before;
-    Set("emergency");
+    StopBriefly("emergency");
     machine.CloseErrorBox();
     EXPECT_FALSE(machine.Home());
   }
@@ -204,9 +201,7 @@ TEST_P(StoppedBoard, HomesNoHeadsAfterAStopThatIsOverBeforeTheyMove) {
   for (const std::string stop : {"cover", "emergency"}) {
     CTRL_Execute(CMD_Z_HOME, 1);
     machine.RunFor(100);
-    machine.Do("set " + stop + " 1");
-    machine.RunFor(200);
-    machine.Do("set " + stop + " 0");
+    machine.StopFor(200, stop);
     EXPECT_FALSE(machine.RunUntil([&] { return machine.Value("z.speed") != 0; }, 3000)) << stop;
     machine.TakeErrors();
     machine.CloseErrorBox();
@@ -252,11 +247,8 @@ TEST(StoppedStation, TakesTheWiperOffTheHeadsAfterAnErrorOnly) {
     return machine.IsOn("capping.up");
   };
   EXPECT_FALSE(isUpAfter([](TestMachine&) { CTRL_HandleError(nullptr); }));
-  EXPECT_TRUE(isUpAfter([](TestMachine& stopped) {
-    stopped.Do("set emergency 1");
-    stopped.RunFor(20);
-    stopped.Do("set emergency 0");
-  })) << "the homing lowers it";
+  EXPECT_TRUE(isUpAfter([](TestMachine& stopped) { stopped.StopFor(20, "emergency"); }))
+      << "the homing lowers it";
   EXPECT_TRUE(machine.Home());
 }
 
@@ -271,9 +263,7 @@ TEST(StoppedStation, GoesBackDownWhenAnEmergencyMeetsItOnItsWayUp) {
     const auto closing = AsOperator([] { return Do(CMD_SET_CAPPING, cappingClose); });
     ASSERT_TRUE(machine.RunUntil([] { return Plotter.motionUnit.cappingOpen == 0; }, 5000));
     machine.RunFor(moment);
-    machine.Do("set emergency 1");
-    machine.RunFor(20);
-    machine.Do("set emergency 0");
+    machine.StopFor(20, "emergency");
     machine.RunFor(3000);
     EXPECT_EQ(closing.wait_for(std::chrono::seconds(0)), std::future_status::ready);
     EXPECT_EQ(machine.IsOn("capping.up"), staysUp);
@@ -332,9 +322,7 @@ TEST_P(Covers, EndOnlyWhatTheyStop) {
     SCOPED_TRACE(name);
     ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
     const TWFmandate::Scope before;
-    machine.Do(std::string("set ") + name + " 1");
-    machine.RunFor(50);
-    machine.Do(std::string("set ") + name + " 0");
+    machine.StopFor(50, name);
     machine.RunFor(1000);
     EXPECT_EQ(CTRL_ParkCarriage(), !stopsCarriage);
     EXPECT_EQ(Do(CMD_Y_POSITION, 1000, moveRelative, YJogSpeed()), !stopsMedia);
@@ -360,7 +348,7 @@ TEST_F(Stopped, NoMeasuringGoesOn) {
     SetMachineState(MachineStateCode::maintenance);
     const auto work = AsOperator(run);
     machine.RunFor(moment);
-    Set("emergency");
+    StopBriefly("emergency");
     EXPECT_TRUE(machine.RunUntil(
         [&] { return work.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 2000));
     machine.TakeErrors();

@@ -52,10 +52,8 @@ TEST_P(RollKeys, HaveToBeReleasedAfterAStopOrARestart) {
   for (const int stopMs : {0, 20, 2000}) {
     hold(true);
     EXPECT_TRUE(turns());
-    if (stopMs == 0) CTRL_HandleError(nullptr);  // of another device
-    if (stopMs != 0) machine.Do("set emergency 1");
-    machine.RunFor(stopMs);
-    machine.Do("set emergency 0");
+    // Without an emergency it is an error of another device.
+    stopMs != 0 ? machine.StopFor(stopMs, "emergency") : CTRL_HandleError(nullptr);
     machine.RunFor(2000);
     EXPECT_FALSE(turns()) << stopMs;
     hold(false);

@@ -80,9 +80,7 @@ TEST(Vx4, AFeederThatAnEmergencySwitchesOffIsNotShownAsEnabled) {
   Parm("FeederOn").SetInt(1);
   machine.RunFor(1000);
   EXPECT_TRUE(Parm("FeederOn").IsOn());
-  machine.Do("set emergency 1");
-  machine.RunFor(20);
-  machine.Do("set emergency 0");
+  machine.StopFor(20, "emergency");
   machine.RunFor(1000);
   EXPECT_FALSE(Parm("FeederOn").IsOn() || machine.plotter.FeederDrv.Axis().IsBusy());
   machine.TakeErrors();

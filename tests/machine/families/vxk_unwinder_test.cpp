@@ -70,9 +70,7 @@ TEST_F(VxkUnwinder, IsHeldByHandUntilAnEmergency) {
     machine.plotter.UnwinderDrv.Axis().Jog(true, directionForward, 0);  // as the diagnostics page enables it
     Parm("UnwinderOn").SetInt(1);
     ASSERT_TRUE(machine.RunUntil([&] { return drive.is_enabled(); }, 3000));
-    machine.Do("set emergency 1");
-    machine.RunFor(ms);
-    machine.Do("set emergency 0");
+    machine.StopFor(ms, "emergency");
     machine.RunFor(2000);
     EXPECT_FALSE(machine.RunUntil([&] { return drive.is_enabled(); }, 5000));
     EXPECT_FALSE(Parm("UnwinderOn").IsOn());

@@ -213,9 +213,7 @@ TEST(IdleCare, ACoverThatLeavesTheHeadsUncappedIsTold) {
     ASSERT_TRUE(
         machine.RunUntil([&] { return machine.Value("x.speed") == 0 && machine.Value("z.speed") == 0; }));
     machine.RunFor(500);  // no drive moves that would tell of a halt
-    machine.Do("set cover 1");
-    machine.RunFor(50);
-    machine.Do("set cover 0");
+    machine.StopFor(50, "cover");
     EXPECT_TRUE(machine.AwaitError(errorCappingMotion, 0, 10'000));
     EXPECT_FALSE(machine.IsOn("capped"));
     Parm("InkSupply.OnIdleCleaning.Enable").SetInt(0);
