@@ -5,6 +5,7 @@
 #include "pages/frame/efw_panel_api.h"
 #include "pages/frame/jog_cross.h"
 #include "pages/frame/machine_watch.h"
+#include "pages/kit/control_ids.h"
 
 /// The print engine's main panel. It follows the machine's state, shows the errors, and carries out the
 /// commands that no page has answered, and those of the machine's keys. Include this header only to construct
@@ -19,6 +20,8 @@ class EfwPanel final : public TWFpanel, public EfwPanelApi {
   void OnErrorRecord(const TWFerrorEvent& error) override;
   void RefreshFrame(bool timerTick) override;
   bool OnWait(int touched) override { return StopFeedMeanwhile(touched); }
+  /// True for the house button, because heads that stay out of the capping dry.
+  [[nodiscard]] bool CountsLater(int control) const override { return control == ID_HOME; }
 
   /// A second name for the function AddEvent of `model/records/events.h`, which adds an entry to the event
   /// log. Nothing in the program uses this second name.

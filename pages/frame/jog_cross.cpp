@@ -85,7 +85,14 @@ void FeedWhileHeld(FeedDirection direction, bool pressed) {
 /// while a job holds the machine.
 void ToggleFeed(FeedDirection direction) {
   if (!OperatorMayFeed()) return;
-  MediaIsFed() ? StopMediaFeed() : StartMediaFeed(direction);
+  if (MediaIsFed()) {
+    // While this object lives, a touch of the house button counts. It would be dropped otherwise, because
+    // belt and rolls can take long to stop.
+    const TWFrevocable revocable;
+    StopMediaFeed();
+  } else {
+    StartMediaFeed(direction);
+  }
   FollowFeedWithJogCross();
 }
 

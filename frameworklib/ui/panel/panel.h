@@ -50,6 +50,10 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// up the GUI thread. `touched` is then the control under the finger, or 0 for none. Returns true when the
   /// touch has been answered. The touch then has no other effect.
   virtual bool OnWait(int /*touched*/) { return false; }
+  /// Returns true when a touch of this control counts although the GUI thread still waits for another
+  /// command. The touched control's command is then given as soon as that other command has ended. Asked only
+  /// while the other command has a TWFrevocable.
+  [[nodiscard]] virtual bool CountsLater(int /*control*/) const { return false; }
 
   // The run.
   /// Sets the area for which pages are laid out, in pixels, and the number of cells in it.

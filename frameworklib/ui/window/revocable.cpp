@@ -7,6 +7,7 @@
 #include <memory>
 #include <utility>
 
+#include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/panel/panel.h"
 #include "frameworklib/ui/window/gui_thread.h"
@@ -32,6 +33,12 @@ TWFrevocable::~TWFrevocable() {
   innermost = outer_;
   // The press was kept until now, because the operator could still come back to the button.
   if (isLetGo_) UI_Post(std::move(release_));
+  if (keptTouch_) {
+    // The panel serves the post when the GUI thread does not wait any more. By then the step that was under
+    // way at the touch has come to its end.
+    const TWFmandate::Scope scope(keptTouch_->mandate);
+    TWFapp::PostPanelUpdate(keptTouch_->control, 0);
+  }
 }
 
 bool TWFrevocable::IsAskedAnew() {
@@ -85,7 +92,12 @@ bool TWFrevocable::TakePointer(TWFpointer event, int x, int y, TWFviewer viewer)
   }
   if (TWFwnd::IsRunningCommandHeld()) {
     // A move of the pointer never concerns the command, so the event is a press or a release.
-    event == TWFpointer::down ? PressAnew() : LetGo();
+    if (event == TWFpointer::down) {
+      keptTouch_.reset();  // the last touch counts
+      PressAnew();
+    } else {
+      LetGo();
+    }
   } else {
     // Only presses come here, because the release of an ordinary button means nothing. The first further
     // press takes the command back, and the next one asks for it again.
@@ -99,12 +111,20 @@ bool TWFrevocable::TakeOther(int control) {
   // a media feed is prepared, for example, they are the commands that stop a feed. But the command of a held
   // button is not taken back in this way. It goes on, but begins no further step once the operator lets go of
   // that button.
-  if (TWFwnd::IsRunningCommandHeld() || !commands_.contains(control)) {
-    // The touch does not take this command back. But it may be meant to stop a feed that is already running.
-    // OnWait then has the feed stopped, and returns true. A touch beside all controls stops nothing.
-    return control != 0 && TWFpanel::Instance().OnWait(control);
+  const bool isHeld = TWFwnd::IsRunningCommandHeld();
+  if (!isHeld && commands_.contains(control)) {
+    TakeBack();
+    return true;
   }
-  TakeBack();
+  if (control == 0) return false;  // a touch beside all controls
+  // The touch does not take this command back. But it may be meant to stop a feed that is already running.
+  // OnWait then has the feed stopped, and returns true.
+  TWFpanel& panel = TWFpanel::Instance();
+  if (panel.OnWait(control)) return true;
+  if (!panel.CountsLater(control) || !panel.Widget(control).IsEnabled()) return false;
+  keptTouch_ = {control, TWFmandate::Current()};
+  // The step that is under way arrives, and no next step begins.
+  if (isHeld && !isLetGo_) LetGo();
   return true;
 }
 
@@ -116,6 +136,7 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
     case QEvent::MouseButtonRelease: {
       const bool isPress = event.type() != QEvent::MouseButtonRelease;
       const QPoint place = static_cast<const QMouseEvent&>(event).position().toPoint();
+      const TWFmandate::Scope scope{TWFmandate()};  // a touch is a decision, so it takes a new mandate
       // Qt hands a quick second touch out twice: first as a press, and then as a double click. Only the press
       // counts.
       const bool isAnswered =

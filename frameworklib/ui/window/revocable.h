@@ -21,6 +21,9 @@ class QObject;
 ///   the program takes the command back too, and so does a machine's key that stops the movement. The
 ///   command's mandate then ends, and all that moves for the command stops.
 /// - A touch of another control is offered to TWFpanel::OnWait, which may stop a running feed.
+/// - A touch of a control for which TWFpanel::CountsLater returns true is kept, and the control's command is
+///   given after this one. If this command is that of a held arrow, whoever holds the arrow then counts as
+///   having let go. When he presses the arrow again, the kept touch is dropped.
 ///
 /// All other touches are dropped.
 class TWFrevocable {
@@ -64,8 +67,14 @@ class TWFrevocable {
 
  private:
   /// Handles a touch of a control that is not the command's own. `control` is its id, or 0 beside all
-  /// controls. Returns true when the touch has been answered.
+  /// controls. The thread's mandate is that of the touch. Returns true when the touch has been answered.
   bool TakeOther(int control);
+
+  /// A touch whose command is given once this command has ended.
+  struct KeptTouch {
+    int control;
+    TWFmandate mandate;  ///< that of the touch, so a stop until then ends the command of the touch as well
+  };
 
   TWFrevocable* const outer_;                         ///< the object of the command around this one, or null
   const std::set<int> commands_;                      ///< the other commands that take this command back
@@ -76,4 +85,5 @@ class TWFrevocable {
   /// True when the operator has let go or taken the command back since IsAskedAnew last returned true.
   bool wasInterrupted_ = false;
   std::function<void()> release_;  ///< releases the command's press, once the command has ended
+  std::optional<KeptTouch> keptTouch_;
 };

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <tuple>
 
 #include "app/pages/own_pages.h"
 #include "frameworklib/automation/automation.h"
@@ -110,6 +111,51 @@ TEST_P(EachFamily, ALiftedFingerEndsAJogOnItsWayOutOfTheCapping) {
   program.Tap(ID_HOME);
   ASSERT_TRUE(program.AwaitCommand());
   EXPECT_TRUE(program.IsOn("capped"));
+}
+
+TEST_P(EachFamily, TheHouseCountsWhateverThePanelWaitsFor) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  const double capping = program.Value("x");
+  double highest = 0;
+  program.Watch([&] { highest = std::max(highest, program.Value("z")); });
+  const auto leaveCapping = [&] {
+    highest = 0;
+    program.Touch(ID_LEFT, 300);
+    ASSERT_TRUE(UI_IsWaiting());
+  };
+  ASSERT_NO_FATAL_FAILURE(leaveCapping());
+  ASSERT_TRUE(program.RunUntil([] { return !UI_IsWaiting(); }, 10'000));
+  const double free = highest;
+  program.Tap(ID_HOME);
+  ASSERT_TRUE(program.AwaitCommand());
+  ASSERT_TRUE(program.IsOn("capped"));
+
+  ASSERT_NO_FATAL_FAILURE(leaveCapping());
+  program.Touch(ID_HOME);
+  ASSERT_TRUE(program.RunUntil([&] { return !program.IsOn("capped"); }, 10'000));
+  EXPECT_TRUE(program.RunUntil([&] { return program.IsOn("capped"); }, 20'000));
+  EXPECT_NEAR(highest, free, 0.1) << "the heads arrive first";
+  EXPECT_NEAR(program.Value("x"), capping, 0.1);
+  ASSERT_TRUE(program.AwaitCommand());
+
+  ASSERT_NO_FATAL_FAILURE(leaveCapping());
+  ASSERT_TRUE(program.RunUntil([] { return !UI_IsWaiting(); }, 10'000));
+  program.Tap(ID_MEDIA_FEED_FWD);
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") != 0; }, 20'000));
+  program.Touch(ID_MEDIA_FEED_FWD);
+  program.RunFor(150);
+  program.Touch(ID_HOME);
+  EXPECT_TRUE(program.RunUntil([&] { return program.IsOn("capped"); }, 20'000)) << "as a feed stops";
+  EXPECT_EQ(program.Value("belt.speed"), 0);
+  ASSERT_TRUE(program.AwaitCommand());
+
+  ASSERT_NO_FATAL_FAILURE(leaveCapping());
+  program.Touch(ID_HOME);
+  program.StopFor(300, "cover");
+  EXPECT_TRUE(program.AwaitBox(""));  // the text depends on the family
+  program.RunFor(5000);
+  EXPECT_FALSE(program.IsOn("capped")) << "the touch was made before the stop";
+  for (; program.Box(); program.RunFor(1000)) std::ignore = program.AnswerMildly();
 }
 
 TEST_P(EachFamily, ARunningFeedStopsAtOnceWhateverThePanelWaitsFor) {

@@ -170,6 +170,7 @@ class NotingPanel : public TWFpanel {
     if (touched != 0) touchedInWaits.push_back(touched);
     return false;
   }
+  [[nodiscard]] bool CountsLater(int control) const override { return control == countingLater; }
   void OnUserTimer(int id) override { userTimers.push_back(id); }
   void OnButtonDown(int kind, int, int) override { buttonDowns.push_back(kind); }
   void OnDoubleClick(int, int, int) override { ++doubleClicks; }
@@ -178,7 +179,7 @@ class NotingPanel : public TWFpanel {
   std::function<void(const TWFerrorEvent&)> onError;
   std::function<void()> onStart;
   std::vector<int> userTimers, buttonDowns, touchedInWaits;
-  int doubleClicks = 0;
+  int doubleClicks = 0, countingLater = 0;
 };
 
 using TouchedPanel = BasicTouchedPanel<TWFapp, NotingPanel>;

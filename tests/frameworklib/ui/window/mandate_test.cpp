@@ -358,6 +358,47 @@ TEST_P(HeldArrowTest, WhoeverIsBackOnTheButtonHoldsIt) {
   EXPECT_EQ(page.releases, 1);
 }
 
+TEST_P(HeldArrowTest, ATouchThatCountsLaterLetsTheStepArriveFirst) {
+  struct Given {
+    int command;
+    bool holds;
+    bool operator==(const Given&) const = default;
+  };
+  std::vector<Given> given;
+  touch.panel.countingLater = atOnceId;
+  touch.panel.onOwnCommand = [&](const TWFcommand& command) {
+    given.push_back({command.id, TWFmandate::Current().Holds()});
+  };
+  const auto tapOther = [this](int id) {
+    const QPoint at = *PlaceOfControl(id);
+    for (const TWFpointer event : {TWFpointer::down, TWFpointer::up})
+      Touch(event, at, GetParam() ? TWFviewer(holding) : std::nullopt);
+  };
+  enum Then { nothing, stop, arrowAgain };
+  for (const Then then : {nothing, stop, arrowAgain}) {
+    SCOPED_TRACE(then);
+    given.clear();
+    Prepare([&](TWFrevocable& revocable) {
+      const TWFmandate::Scope step;
+      Touch(TWFpointer::up);
+      tapOther(atOnceId);
+      const TWFmandate mandate = AfterAWhile();
+      EXPECT_FALSE(mandate.Holds());
+      EXPECT_FALSE(mandate.HasEnded()) << "the step would stop half-way";
+      if (then == stop) TWFmandate::EndAll();
+      if (then == arrowAgain) Touch(TWFpointer::down);
+      EXPECT_EQ(AfterAWhile().Holds(), then == arrowAgain);
+      EXPECT_EQ(revocable.IsAskedAnew(), then == arrowAgain);
+      EXPECT_EQ(given, std::vector<Given>());
+    });
+    const std::vector<Given> expected(then == arrowAgain ? 0 : 1, Given{atOnceId, then == nothing});
+    EXPECT_EQ(given, expected);
+    if (then == arrowAgain) Touch(TWFpointer::up);
+    touch.Settle();
+    EXPECT_FALSE(touch.panel.IsButtonDown());
+  }
+}
+
 TEST_P(HeldArrowTest, AKeyThatStopsEndsTheStepToo) {
   Prepare([this](TWFrevocable& revocable) {
     TWFapp::PostPanelUpdate(takingBack, 1);
