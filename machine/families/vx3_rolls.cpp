@@ -203,7 +203,7 @@ void VX3_RollControlTask::Run() {
   JobRuns() && TestPrintFlags == 0 ? WatchMediaEnd() : WatchIdleDancers();
   ProveDirection();
   ROLL_UpdateDirectionWarnings(plotter_);
-  GuardBeltJog();
+  GuardBelt();
   winderKeys_.Step();
   unwinderKeys_.Step();
 }
@@ -400,14 +400,10 @@ void VX3_RollControlTask::ProveDirection() {
 /// Pauses the job, because its belt would pull at an unwinder that stands. A paused job gives the rolls back,
 /// so the operator can find the direction with the keys.
 void VX3_RollControlTask::PauseJob() {
-  // Without its mandate the job begins no further advance.
-  TWFmandate::End(TWFarea::media);
+  ROLL_StopBelt(plotter_);
   // The line above has also ended `autoModeMandate_`. DoubtAfterStop would take that for a stop, after which
   // somebody may have changed the roll. So the task takes a new mandate.
   autoModeMandate_ = TWFmandate();
-  // The belt stops at once, as if it had arrived. The job makes up for the rest when it goes on.
-  if (const TWFdrvPtr belt = plotter_.YAxis.Get()) belt->OfferConfig("CutMoveShort", {});
-  CTRL_EnterLocalMode();
 }
 
 /// Ends the job when its media has ended. That is so when the belt has moved on by `longestSlack` without
@@ -426,21 +422,20 @@ void VX3_RollControlTask::WatchMediaEnd() {
   Plotter.unwinder.rollDirection = 0;
 }
 
-/// Stops a jog of the belt that would pull at a roll which does not follow, and so tear the web.
-void VX3_RollControlTask::GuardBeltJog() {
-  const MachineAxis belt = plotter_.YAxis.Axis();
-  // The jog is read before its direction, because a request first stores the direction and then shows as a
-  // jog.
-  const bool isJogging = belt.IsJogging();
-  // Forward the belt pulls at the unwinder, which stands while its direction is not known. In reverse the
-  // belt pulls at the winder, which does not give web. The unwinder's switch is on while the web is tight,
-  // the winder's while it is slack.
-  const bool isHeld = belt.Words().jogDirection == directionForward
-                          ? plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0
-                          : !plotter_.winder.dancerSwitch;
-  const bool pulls = isHeld && isJogging;
-  if (pulls) belt.Jog(false);
-  // The jog may be that of a media feed. The panel then ends the rest of the feed, such as the rolls'
-  // automatic mode.
+/// Stops the belt when it would pull at a roll that does not follow, and so tear the web. Leaves alone the
+/// belt of a job, because ProveDirection watches the unwinder for the job. Also leaves alone a move back,
+/// because the winder's dancer gives some web for it.
+void VX3_RollControlTask::GuardBelt() {
+  const bool isJogging = plotter_.YAxis.Axis().IsJogging();
+  const BeltPull pull = isJogging || !CurrentJob.isAtWork ? ROLL_GetBeltPull(plotter_) : BeltPull::nowhere;
+  // The unwinder's switch is on while the web is tight, the winder's while it is slack. The unwinder stands
+  // while its direction is not known, and the winder never gives web.
+  const bool pullsAtUnwinder =
+      pull == BeltPull::atUnwinder && plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0;
+  const bool pullsAtWinder = pull == BeltPull::atWinder && isJogging && !plotter_.winder.dancerSwitch;
+  const bool pulls = pullsAtUnwinder || pullsAtWinder;
+  if (pulls) ROLL_StopBelt(plotter_);
+  // The belt may run for a media feed. The panel then ends the rest of the feed, such as the rolls' automatic
+  // mode.
   if (beltGuard_.Rises(pulls)) TWFapp::PostPanelUpdate(keyMediaStop, /*ignored=*/0);
 }

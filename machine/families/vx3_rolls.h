@@ -150,7 +150,7 @@ class VX3_RollControlTask final : public UnitTask {
   void ProveDirection();
   void PauseJob();
   void WatchMediaEnd();
-  void GuardBeltJog();
+  void GuardBelt();
 
   PLOTTER& plotter_;
   const MachineAxis winder_, unwinder_;

@@ -9,6 +9,7 @@
 #include "machine/commands/modes.h"
 #include "machine/log_channels.h"
 #include "machine/units/rolls/external_rolls.h"
+#include "machine/units/rolls/rolls.h"
 #include "machine/units/unit_tasks.h"
 #include "model/codes/machine_keys.h"
 #include "model/words/job_state.h"
@@ -135,21 +136,31 @@ void ExtRollTask::ReadKeys() {
 
 void ExtRollTask::WatchUpperLimit() {
   if (dancer_ < belowUpperLimit) isAtUpperLimit_ = false;
-  if (dancer_ < upperLimit || isAtUpperLimit_) return;
+  if (dancer_ < upperLimit) return;
 
-  if (belt_.IsJogging() && belt_.Words().jogDirection == directionForward) {
+  const BeltPull pull = ROLL_GetBeltPull(roll_.plotter);
+  const bool isJogging = belt_.IsJogging();
+  // A job stops when a roll that follows the belt is at its limit. So the job's belt is not stopped here.
+  const bool stopsJob = PrintingON.Value() && !isJogging && roll_.direction != 0;
+  const bool isPulled = pull == traits_.pull && !stopsJob;
+  // The winder can also pull its own web too tight while the belt is fed forward. The belt is then stopped
+  // only once, because the next feed slackens this web.
+  const bool isFedForward = isJogging && pull == BeltPull::atUnwinder && !isAtUpperLimit_;
+  if (isPulled || isFedForward) ROLL_StopBelt(roll_.plotter);
+  if (isAtUpperLimit_) return;
+
+  if (isPulled || isFedForward) {
     TWFlogger::Printf(AutomatLog(), "%s", traits_.beltLimitText);
-    belt_.Jog(false);
-    // The panel ends the feed to which the belt's jog belongs.
+    // The panel ends the feed for which the belt runs.
     TWFapp::PostPanelUpdate(keyMediaStop, 0);
-  } else if (PrintingON.Value() && roll_.direction != 0) {
+  } else if (stopsJob) {
     // This ends the roll's jog. The direction does not matter here, because each jog that turns the roll
     // gives its own. The error below then ends the job. Until the job has ended, FollowPrinting may turn an
     // unwinder again, which makes the media slacker.
     drive_.Jog(false, directionReverse);
     TWFlogger::Printf(AutomatLog(), "%s", traits_.printLimitText);
   } else {
-    return;  // no forward jog of the belt, and no job that this roll takes part in
+    return;  // the belt does not pull at this roll, and no job runs that this roll takes part in
   }
   isAtUpperLimit_ = true;
   // A roll whose direction is not known does not follow the belt, so its limit is not reported.
@@ -347,7 +358,8 @@ void ExtRollTask::Resume() {
 
 EXTUNWINDER_ManagerTask::EXTUNWINDER_ManagerTask(PLOTTER& plotter)
     : ExtRollTask(ExternalRoll::Unwinder(plotter),
-                  {.beltLimitText = "TW ex Unwinder max limit reached! Jog Y",
+                  {.pull = BeltPull::atUnwinder,
+                   .beltLimitText = "TW ex Unwinder max limit reached! Jog Y",
                    .printLimitText = "TW ex Unwinder max limit reached! Printing phase",
                    .kp = -1.35,
                    .kff = 1}) {}
@@ -393,7 +405,8 @@ void EXTUNWINDER_ManagerTask::FollowPrinting() {
 
 EXTWINDER_ManagerTask::EXTWINDER_ManagerTask(PLOTTER& plotter)
     : ExtRollTask(ExternalRoll::Winder(plotter),
-                  {.beltLimitText = "TW Ex Winder limit reached! Jog Y",
+                  {.pull = BeltPull::atWinder,
+                   .beltLimitText = "TW Ex Winder limit reached! Jog Y",
                    .printLimitText = "TW EX Winder limit reached! printing phase",
                    .kp = -1,
                    .kff = -1}) {}

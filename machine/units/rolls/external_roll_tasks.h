@@ -9,6 +9,7 @@
 #include "machine/plotter.h"
 #include "machine/units/edge.h"
 #include "machine/units/rolls/external_rolls.h"
+#include "machine/units/rolls/rolls.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "model/words/warnings.h"
@@ -71,7 +72,9 @@ class ExtRollTask : public UnitTask {
   using State = ExtRollManager::State;
   /// The values in which the tasks of the two rolls differ.
   struct Traits {
-    /// What the log says when the media gets too tight during a jog of the belt, and during a job.
+    BeltPull pull;  ///< where the belt pulls when it makes the media of this roll tighter
+    /// What the log says when the media gets too tight because of the belt, and when it does so in a job that
+    /// the roll follows.
     const char *beltLimitText, *printLimitText;
     /// The gains of the controller that follows the belt outside a job. Its output is the speed at which the
     /// roll pays media out. `kp` is negative, so that the roll pays out more, or takes up less, when the
@@ -118,8 +121,9 @@ class ExtRollTask : public UnitTask {
  private:
   /// Takes the pressed key into `key_`. While the belt jogs, no key counts.
   void ReadKeys();
-  /// When the media gets too tight, ends a forward jog of the belt, or stops the roll in a job. This happens
-  /// once, and again only after the dancer has left its upper limit.
+  /// While the media is too tight, stops a belt that pulls at it. In a job that the roll follows, stops the
+  /// roll instead, and the job ends. The limit is reported once, and again only after the dancer has left it.
+  /// A belt that slackens the media is left alone.
   void WatchUpperLimit();
   /// Does one cycle's work of the present state.
   void Step();

@@ -73,7 +73,7 @@ void ROLL_ControlTask::Run() {
   // The warning that the media has ended stands until the operator moves the belt or a roll.
   if (isMediaMoved) SetMachineWarning(warningMediaEnd, false);
   LimitCurrents();
-  GuardBeltJog();
+  GuardBelt();
   GuardPrinting();
   WatchMediaEnd();
   UpdateWarnings();
@@ -126,11 +126,15 @@ void ROLL_ControlTask::FollowUnwinderSelector() {
   TWFlogger::Printf(AutomatLog(), "Dual unwinder switch to %d ", SelectedRoll(dual));
 }
 
+bool ROLL_ControlTask::KnowsDancers() const {
+  return rolls_ != BuiltinRolls::standard || plotter_.IoModuleDrv.IsSet();
+}
+
 void ROLL_ControlTask::LimitCurrents() {
   // The highest current of each roll's motor. With an I/O module a winder's motor has the limit 3700 or 4300,
   // and an unwinder's motor has none.
   constexpr std::int32_t gentleCurrent = 1000;
-  if (rolls_ != BuiltinRolls::standard || plotter_.IoModuleDrv.IsSet()) return;
+  if (KnowsDancers()) return;
   // This also replaces the limit that SetWinderGear has set for a big motor.
   for (const DriverSlot* slot : {&plotter_.WinderDrv, &plotter_.FrontWinderDrv, &plotter_.UnwinderDrv}) {
     if (const MachineAxis drive = slot->Axis()) drive->currentLimit = gentleCurrent;
@@ -198,37 +202,41 @@ void ROLL_ControlTask::ClearButtonOfIdleWinder() {
 
 // The dancers
 
-void ROLL_ControlTask::GuardBeltJog() {
-  const MachineAxis belt = plotter_.YAxis.Axis();
-  const bool isJogging = belt.IsJogging(), isForward = belt.Words().jogDirection == directionForward;
+void ROLL_ControlTask::GuardBelt() {
+  const bool isJogging = plotter_.YAxis.Axis().IsJogging();
+  // Dancers that are not known read as if they were at their limit. That must not stop the belt's moves.
+  const BeltPull pull = isJogging || KnowsDancers() ? ROLL_GetBeltPull(plotter_) : BeltPull::nowhere;
+  // While a job prints, GuardPrinting reports the limit of a roll that follows the belt, which ends the job.
+  const bool isReportedByPrinting = PrintingON.Value() && !isJogging;
   // Stops the belt while a dancer is at its limit. `reported` makes the rest happen once for each time that
   // the dancer gets there.
   const auto guard = [&](Edge& reported, bool isReached, const char* name, MachineError error,
                          bool raisesError) {
-    if (isReached) belt.Jog(false);
-    if (!reported.Rises(isReached)) return;
+    const bool stops = isReached && !(isReportedByPrinting && raisesError);
+    if (stops) ROLL_StopBelt(plotter_);
+    if (!reported.Rises(stops)) return;
     TWFlogger::Printf(AutomatLog(), "%s limit reached!", name);
-    // The jog may be that of a media feed. The panel then ends the rest of the feed, such as the rolls'
+    // The belt may run for a media feed. The panel then ends the rest of the feed, such as the rolls'
     // automatic mode.
     TWFapp::PostPanelUpdate(keyMediaStop, 0);
     if (raisesError) ReportLimit(error, rollUpperLimit);
   };
-  // A belt that runs forward pulls the media from the unwinder, and in reverse it pulls at the winder. A roll
-  // whose direction is not known does not follow the belt. When its dancer reaches the limit, the belt stops
-  // as well, but no error is raised.
-  guard(inJog_.unwinder, isJogging && isForward && unwinder_.IsTooTight(), "Unwinder", errorUnwinder,
+  // A roll whose direction is not known does not follow the belt. When its dancer reaches the limit, the belt
+  // stops as well, but no error is raised.
+  guard(inMotion_.unwinder, pull == BeltPull::atUnwinder && unwinder_.IsTooTight(), "Unwinder", errorUnwinder,
         Plotter.unwinder.rollDirection != 0);
-  guard(inJog_.winder, isJogging && !isForward && winder_.IsTooTight(), "Winder", errorWinder,
+  guard(inMotion_.winder, pull == BeltPull::atWinder && winder_.IsTooTight(), "Winder", errorWinder,
         Plotter.winder.rollDirection != 0);
   // The feeder is a driven roller between the belt and the winder of a big roll. Its dancer has a low value
-  // when it is pulled up.
+  // when it is pulled up. In a feed forward the feeder itself can pull its dancer up.
   const bool isFeederTight = plotter_.feeder.dancer.GetValue() <= ReelManager::percentLimits.lower;
-  guard(inJog_.feeder, isJogging && rolls_ == BuiltinRolls::bigRoll && isFeederTight, "Feeder", errorFeeder,
-        true);
+  guard(inMotion_.feeder,
+        (isJogging || pull == BeltPull::atWinder) && rolls_ == BuiltinRolls::bigRoll && isFeederTight,
+        "Feeder", errorFeeder, true);
 }
 
 void ROLL_ControlTask::GuardPrinting() {
-  // GuardBeltJog watches the dancers while the belt jogs.
+  // GuardBelt watches the dancers while the belt jogs.
   const bool prints = PrintingON.Value() && !plotter_.YAxis.Axis().IsJogging();
   // A roll whose direction is not known does not follow the belt, and its limit is not reported.
   const bool unwinds = prints && Plotter.unwinder.rollDirection != 0;

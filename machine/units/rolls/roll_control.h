@@ -44,11 +44,14 @@ class ROLL_ControlTask final : public UnitTask {
   /// this winder under power. The button is on the diagnostics page. An emergency or a fault takes the power
   /// away for good, so the button must not stay on. To be called in each cycle.
   void ClearButtonOfIdleWinder();
-  /// Lets standard rolls pull only gently on a machine without an I/O module. The module reads the rolls'
-  /// dancers, so without it the program does not know how tight the media is.
+  /// Returns true when the program knows how tight the media is. The dancers of standard rolls are read by
+  /// the I/O module, which a machine can lack.
+  [[nodiscard]] bool KnowsDancers() const;
+  /// Lets the rolls pull only gently on a machine whose dancers are not known.
   void LimitCurrents();
-  /// Stops the belt's jog, such as a feed, when it has pulled a dancer to its upper end.
-  void GuardBeltJog();
+  /// Stops the belt when it has pulled a dancer to its upper end. Leaves alone the belt of a job whose rolls
+  /// follow it, because GuardPrinting watches these.
+  void GuardBelt();
   /// Reports a dancer that reaches the end of its range during a job.
   void GuardPrinting();
   /// Warns when the media is nearly used up. When it has ended, forgets the roll's direction, and aborts a
@@ -75,6 +78,6 @@ class ROLL_ControlTask final : public UnitTask {
   struct Limits {
     Edge unwinder, winder, feeder;
   };
-  Limits inJog_, inPrinting_;
+  Limits inMotion_, inPrinting_;
   Edge feederSlack_;  ///< tells when the feeder's dancer reaches its lower end in a job
 };

@@ -24,6 +24,18 @@ enum WinderSelector : int { selectWinder = 1, selectFrontWinder = 2 };
 /// the operator has set another target for the torque. Any thread.
 void PLOTTER_ResetUnwinderTorque();
 
+/// Says at which of the two rolls the belt pulls.
+enum class BeltPull { nowhere, atUnwinder, atWinder };
+/// Returns where the belt pulls, or is about to pull, whoever has set the belt in motion. A belt that runs
+/// forward pulls at the unwinder, and one that runs back pulls at the winder. The search for the rolls'
+/// diameters is left alone: it moves the belt only a little way to and fro, and a shorter way would give
+/// wrong diameters. Cycle thread.
+[[nodiscard]] BeltPull ROLL_GetBeltPull(const PLOTTER& plotter);
+/// Stops the belt, because it would tear the web. A job that has the belt pauses, and gives the rolls back.
+/// So the operator can turn them with their keys, and then let the job go on. To be called in each cycle in
+/// which the belt has to stop. Cycle thread.
+void ROLL_StopBelt(const PLOTTER& plotter);
+
 // These functions are for the rolls' tasks of the VX3 and the VX4 family.
 /// Aborts the job because the media has ended, enters local mode and warns of the media's end.
 void ROLL_StopJobAtMediaEnd();

@@ -242,6 +242,23 @@ TEST_F(DrivenRolls, ATightDancerStopsTheBelt) {
   EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));
 }
 
+TEST_P(ExternalRollsOf, NoFeedTearsTheWebOfARollThatDoesNotFollow) {
+  TestMachine machine({GetParam(), sim::Variant::external_rolls});
+  Plotter.extUnwinder.rollDirection = Plotter.extWinder.rollDirection = 0;
+  ASSERT_TRUE(machine.StartAndHome());
+  const auto feed = [&](FeedDirection direction) {
+    const double start = machine.Value("belt");
+    std::ignore = Feed(direction);
+    std::ignore = machine.RunUntil([&] { return std::abs(machine.Value("belt") - start) > 900; }, 30'000);
+    std::ignore = Feed(feedingStopped);
+    return std::abs(machine.Value("belt") - start);
+  };
+  for (const FeedDirection direction : {feedingForward, feedingReverse}) {
+    EXPECT_GT(feed(direction), 300) << "the web of the other roll is tight, and gets slack";
+    EXPECT_LT(feed(direction), 1) << "the web is still tight";
+  }
+}
+
 TEST_F(DrivenRolls, TheyStopBeforeTheirDancersLimitsInEachPrint) {
   ASSERT_TRUE(machine.StartAndHome());
   AverageProductionSpeed.Set(0.1F);

@@ -146,6 +146,52 @@ TEST(RollControl, ATightDancerStopsTheBeltAndIsReportedOnce) {
   }
 }
 
+/// Moves the belt as a page does, which needs no automatic mode. Returns how far the belt has gone, in mm.
+double MoveBelt(TestMachine& machine, double mm) {
+  const double start = machine.Value("belt");
+  CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(mm), moveRelative, YSpeed(50));
+  machine.RunFor(500);
+  return machine.Value("belt") - start;
+}
+
+TEST(RollControl, AMovePullsAtNoTightWebInEitherDirection) {
+  TestMachine machine(11);
+  Plotter.winder.rollDirection = 0;
+  ASSERT_TRUE(machine.Start());
+  EXPECT_GT(MoveBelt(machine, -600), -400);
+  EXPECT_GT(MoveBelt(machine, -600), -1);
+  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop, keyMediaStop));
+  EXPECT_THAT(machine.TakeErrors(), IsEmpty()) << "the warning tells of the winder";
+  EXPECT_NEAR(MoveBelt(machine, 600), 600, 1) << "a move that slackens the tight web";
+
+  EXPECT_LT(MoveBelt(machine, 600), 300);
+  EXPECT_TRUE(machine.AwaitError(errorUnwinder, rollUpperLimit, 500));
+}
+
+TEST(RollControl, WithoutDancersAMoveGoesOn) {
+  TestMachine machine(11);
+  Parm("Devices.Enable.IOmodule").SetInt(0);
+  ASSERT_TRUE(machine.Start());
+  EXPECT_NEAR(MoveBelt(machine, -100), -100, 1);
+}
+
+TEST(RollControl, AJobPausesBeforeItTearsTheWebOfARollThatDoesNotFollow) {
+  TestMachine machine(11);
+  Plotter.unwinder.rollDirection = 0;
+  ASSERT_TRUE(machine.StartAndHome());
+  JobState = JobStateCode::printing;
+  CTRL_EnterRemoteMode();
+  CurrentJob.isAtWork = true;
+  PrintingON.Set(true);
+  const TWFmandate ofJob;
+  EXPECT_LT(MoveBelt(machine, 600), 400);
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+  EXPECT_FALSE(ofJob.Holds());
+  EXPECT_EQ(JobState, JobStateCode::printing);
+  CurrentJob.isAtWork = false;
+  JobState = JobStateCode::idle;
+}
+
 TEST(RollControl, TheStepsOfAJobTellTheDiametersAndTheMediasEndStopsIt) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.StartAndHome());
