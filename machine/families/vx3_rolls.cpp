@@ -1,5 +1,6 @@
 #include "machine/families/vx3_rolls.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "frameworklib/core/app.h"
@@ -10,6 +11,7 @@
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "machine/units/rolls/rolls.h"
+#include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
 #include "model/parameters.h"
 #include "model/words/job_state.h"
@@ -422,20 +424,41 @@ void VX3_RollControlTask::WatchMediaEnd() {
   Plotter.unwinder.rollDirection = 0;
 }
 
-/// Stops the belt when it would pull at a roll that does not follow, and so tear the web. Leaves alone the
-/// belt of a job, because ProveDirection watches the unwinder for the job. Also leaves alone a move back,
-/// because the winder's dancer gives some web for it.
+/// Returns true when the belt has pulled so far at the winder's tight web that the web might tear. To be
+/// called in each cycle.
+bool VX3_RollControlTask::HasPulledWinderUp() {
+  constexpr int tolerance = 10;  // mm
+  const MachineAxis belt = plotter_.YAxis.Axis();
+  const std::int32_t position = Plotter.YEncoderPosition;
+  const std::int64_t way = belt.Words().Way(std::exchange(beltBefore_, position), position);
+  // A homing sets the position anew while the belt stands, so only a belt that runs is measured.
+  if (belt.IsBusy()) pulledBack_ = std::max<std::int64_t>(0, pulledBack_ - way);
+  if (plotter_.winder.dancerSwitch) pulledBack_ = 0;  // the web is slack
+  // The switch does not tell how far the dancer can still rise. But the button that moves the belt back
+  // relies on the dancer to give web for the whole way of this button. So the belt may go back by this way,
+  // however often it is moved. Without the button nothing is known of the dancer, and no way is too long.
+  const int allowed = Parm("Motion.Belt.MoveBackButtonOffset").GetInt();
+  return allowed != 0 && pulledBack_ > YCounts(allowed + tolerance);
+}
+
+/// Stops the belt when it would tear the web of a roll that does not follow. Leaves alone the belt of a job:
+/// ProveDirection watches the unwinder for it, and a job takes the media back only to feed it forward again.
 void VX3_RollControlTask::GuardBelt() {
-  const bool isJogging = plotter_.YAxis.Axis().IsJogging();
+  const bool isWinderUp = HasPulledWinderUp(), isJogging = plotter_.YAxis.Axis().IsJogging();
   const BeltPull pull = isJogging || !CurrentJob.isAtWork ? ROLL_GetBeltPull(plotter_) : BeltPull::nowhere;
   // The unwinder's switch is on while the web is tight, the winder's while it is slack. The unwinder stands
-  // while its direction is not known, and the winder never gives web.
+  // while its direction is not known, and the winder never gives web. A feed back may last, so it ends as
+  // soon as the winder's web is tight.
   const bool pullsAtUnwinder =
       pull == BeltPull::atUnwinder && plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0;
-  const bool pullsAtWinder = pull == BeltPull::atWinder && isJogging && !plotter_.winder.dancerSwitch;
+  const bool pullsAtWinder =
+      pull == BeltPull::atWinder && (isJogging ? !plotter_.winder.dancerSwitch : isWinderUp);
   const bool pulls = pullsAtUnwinder || pullsAtWinder;
   if (pulls) ROLL_StopBelt(plotter_);
+  if (!beltGuard_.Rises(pulls)) return;
   // The belt may run for a media feed. The panel then ends the rest of the feed, such as the rolls' automatic
   // mode.
-  if (beltGuard_.Rises(pulls)) TWFapp::PostPanelUpdate(keyMediaStop, /*ignored=*/0);
+  TWFapp::PostPanelUpdate(keyMediaStop, /*ignored=*/0);
+  // The operator would otherwise not know why the belt does not move back.
+  if (pullsAtWinder && !isJogging) TWFauto_ReportBusError(errorWinder, rollUpperLimit, 0, 0, {});
 }

@@ -150,6 +150,7 @@ class VX3_RollControlTask final : public UnitTask {
   void ProveDirection();
   void PauseJob();
   void WatchMediaEnd();
+  [[nodiscard]] bool HasPulledWinderUp();
   void GuardBelt();
 
   PLOTTER& plotter_;
@@ -180,4 +181,6 @@ class VX3_RollControlTask final : public UnitTask {
   /// The belt's position, in counts, from which WatchMediaEnd measures how far the belt has moved on without
   /// pulling the unwinder's web tight.
   std::int32_t tightAt_ = 0;
+  std::int32_t beltBefore_ = 0;  ///< the belt's position in the last cycle
+  std::int64_t pulledBack_ = 0;  ///< how many counts the belt has gone back since the winder's web was slack
 };

@@ -165,6 +165,26 @@ TEST(Vx3, NeitherAKeyNorTheBeltPullsOnAtATightWebOfUnknownDirection) {
   EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop));
 }
 
+TEST(Vx3, TheBeltGoesBackOnlyAsFarAsTheWindersDancerGivesWeb) {
+  TestMachine machine(vx3);
+  Parm("Motion.Belt.MoveBackButtonOffset").SetInt(200);
+  ASSERT_TRUE(machine.StartAndHome());
+  const auto move = [&](double mm) {
+    const double start = machine.Value("belt");
+    CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(mm), moveRelative, YJogSpeed());
+    machine.RunFor(500);
+    return machine.Value("belt") - start;
+  };
+  EXPECT_NEAR(move(-200), -200, 1);
+  EXPECT_NEAR(move(50), 50, 1);
+  EXPECT_NEAR(move(-50), -50, 1);
+  EXPECT_GT(move(-200), -50);
+  EXPECT_TRUE(machine.AwaitError(errorWinder, rollUpperLimit, 500));
+  machine.CloseErrorBox();
+  Press(machine, "winder_forward", 2500);
+  EXPECT_NEAR(move(-200), -200, 1) << "the winder has given web";
+}
+
 TEST(Vx3, AKeyThatIsHeldThroughAutomaticModeStillTurnsItsRollTheSameWay) {
   TestMachine machine(vx3);
   ASSERT_TRUE(machine.StartAndHome());
