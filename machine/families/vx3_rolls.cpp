@@ -41,24 +41,27 @@ bool IsMachineHalted() {
 VX3_RollKeys::VX3_RollKeys(std::string_view title, const char* name, RollUnit& roll, MachineAxis drive)
     : roll_(roll), state_(title, "IDLE,SLOW,RUN,WAIT RELEASE,END"), name_(name), drive_(std::move(drive)) {}
 
-/// Notes which key is pressed. A key that was pressed before a stop counts only when it has been released and
-/// pressed anew.
+/// Notes which key is pressed. A key that was held when a stop came, or when automatic mode ended, counts
+/// only when it has been released and pressed anew.
 void VX3_RollKeys::ReadKey() {
   const bool isForward = roll_.jogForward;
-  keyDirection_ =
-      heldKey_.MayMove(isForward || roll_.jogReverse, IsMachineHalted()) ? (isForward ? 1 : -1) : 0;
+  const bool isHalted = IsMachineHalted() || roll_.EnableAutoMode;
+  const bool mayMove = heldKey_.MayMove(isForward || roll_.jogReverse, isHalted);
+  keyDirection_ = heldByTask_ != 0 ? heldByTask_ : !mayMove ? 0 : isForward ? 1 : -1;
 }
 
-void VX3_RollKeys::Step() {
+void VX3_RollKeys::Step(bool takesJogs) {
   // A jog is slow at first when the web is tight and the roll's direction is not known. If the web is still
   // tight after this time, the roll may be winding it up, and has to stop before the web tears.
   constexpr int longestPullMs = 1000;
   ReadKey();
-  // In automatic mode the inverter takes no jogs, but follows the switch of the roll's dancer. So `state_`
-  // stays as it is. Once manual mode is back, a jog that was under way before ends, unless a key is held.
-  if (roll_.EnableAutoMode) return;
+  if (!takesJogs) return state_.Go(State::idle);
+  // The other key ends the jog too. Otherwise the roll would turn on as before, while the new key would
+  // decide which direction is learned.
+  const bool isReleased = KeyDirection() != jogKey_;
   switch (state_.Get()) {
     case State::idle:
+      jogKey_ = KeyDirection();
       if (HasSoundDrive() && KeyDirection() != 0) Begin();
       return;
     case State::slow:
@@ -67,7 +70,7 @@ void VX3_RollKeys::Step() {
         // from the beginning of the jog.
         drive_->jogSpeed = fullSpeed;
         state_.Select(State::run);
-      } else if (KeyDirection() == 0) {
+      } else if (isReleased) {
         Stop(State::end);
       } else if (state_.HasLasted(longestPullMs)) {
         Stop(State::waitRelease);
@@ -75,9 +78,9 @@ void VX3_RollKeys::Step() {
       }
       return;
     case State::run:
-      return KeyDirection() == 0 ? Stop(State::end) : Follow();
+      return isReleased ? Stop(State::end) : Follow();
     case State::waitRelease:
-      if (KeyDirection() == 0) state_.Go(State::end);
+      if (isReleased) state_.Go(State::end);
       return;
     case State::end:
       if (!drive_.IsBusy()) state_.Go(State::idle);
@@ -206,8 +209,10 @@ void VX3_RollControlTask::Run() {
   ProveDirection();
   ROLL_UpdateDirectionWarnings(plotter_);
   GuardBelt();
-  winderKeys_.Step();
-  unwinderKeys_.Step();
+  // After automatic mode the inverters need a moment until they take jogs again.
+  const bool takesJogs = !hasTerminalControl_ && !state_.Is(State::waitManual);
+  winderKeys_.Step(takesJogs);
+  unwinderKeys_.Step(takesJogs);
 }
 
 /// Forgets the direction of each roll whose dancer hangs slack when the program starts, because the media may
@@ -288,9 +293,8 @@ void VX3_RollControlTask::SetTerminalControl(bool on) {
   hasTerminalControl_ = on;
   for (const MachineAxis* inverter : {&winder_, &unwinder_}) {
     inverter->driver->SetConfig("Terminal Control", {on});
-    // In manual mode a key that is held since before automatic mode goes on jogging its roll. With the
-    // negative speed that automatic mode may have left, the roll would turn against the key.
-    if (!on && (*inverter)->jogSpeed < 0) (*inverter)->jogSpeed = slowSpeed;
+    // A jog that was under way when automatic mode began would go on now.
+    if (!on) inverter->Jog(false);
   }
 }
 
@@ -304,11 +308,10 @@ void VX3_RollControlTask::GiveUpAutoMode() {
 }
 
 /// Tightens the unwinder's web after automatic mode. Called in each cycle until the web is tight, is gone or
-/// has to stay slack. Sets the words of the unwinder's keys, as if the operator pressed one. Run serves these
-/// keys later in the same cycle, before the true inputs replace the words. After a stop, and while the roll
-/// may have been turned round, the web stays slack until the next feed tightens it.
+/// has to stay slack. Has the unwinder's keys turn the roll, as if the operator held one. After a stop, and
+/// while the roll may have been turned round, the web stays slack until the next feed tightens it.
 void VX3_RollControlTask::TakeUpSlack() {
-  RollUnit& unwinder = plotter_.unwinder;
+  const RollUnit& unwinder = plotter_.unwinder;
   // A web that is still slack after this time is gone, and the next roll may be put in the other way round.
   if (!unwinder.dancerSwitch && state_.HasLasted(longestSlackMs)) Plotter.unwinder.rollDirection = 0;
   // The unwinder must not turn during a stop, nor begin to turn by itself after one. With a doubtful
@@ -319,8 +322,7 @@ void VX3_RollControlTask::TakeUpSlack() {
   // The unwinder takes web up by turning against its direction. 0 stops the roll, and also stands for a
   // direction that is not known.
   const int direction = isOver ? 0 : Plotter.unwinder.rollDirection.load();
-  unwinder.jogForward = direction < 0;
-  unwinder.jogReverse = direction > 0;
+  unwinderKeys_.HoldKey(-direction);
   // Manual mode is reached now, even if the web has to stay slack. In the state `opmodeChanged` the next
   // cycle sets RollModeEvent, which tells whoever waits for the mode.
   if (direction == 0) state_.Go(State::opmodeChanged);

@@ -26,10 +26,14 @@ struct RollUnit;
 class VX3_RollKeys {
  public:
   virtual ~VX3_RollKeys() = default;
-  /// To be called in every cycle. In manual mode the roll jogs while a key is held. The jog ends earlier when
-  /// it may tear the web, or when it has tightened the web. The key then has to be released before the roll
-  /// jogs again. In automatic mode the keys are read, but move nothing.
-  void Step();
+  /// To be called in every cycle. The roll jogs while a key is held. The jog ends earlier when it may tear
+  /// the web, or when it has tightened the web. The key then has to be released before the roll jogs again.
+  /// Without `takesJogs` the keys are only read, because the inverter follows the switch of the roll's
+  /// dancer.
+  void Step(bool takesJogs);
+  /// Lets the roll turn as if its key for this direction was held: 1 forward, -1 reverse. This lasts until
+  /// the function is called with 0, and goes before the roll's own keys.
+  void HoldKey(int direction) { heldByTask_ = direction; }
 
  protected:
   enum class State {
@@ -72,7 +76,8 @@ class VX3_RollKeys {
   const char* const name_;
   const MachineAxis drive_;
   HeldKey heldKey_;
-  int keyDirection_ = 0;
+  int keyDirection_ = 0, heldByTask_ = 0;
+  int jogKey_ = 0;  ///< the direction of the key that has begun the jog
   /// True when the present press of a key has asked for the inverter's reset. It then does not ask again.
   bool hasAskedForReset_ = false;
 };

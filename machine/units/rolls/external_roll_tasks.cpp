@@ -125,13 +125,17 @@ void ExtRollTask::Run() {
 }
 
 void ExtRollTask::ReadKeys() {
-  const bool isFeeding = belt_.IsJogging();
-  const int pressed = (roll_.unit.jogForwardRequest != 0) - (roll_.unit.jogReverseRequest != 0);
-  // After a stop, a key that was held has to be released and pressed anew (MayMove). While the belt jogs, no
-  // key moves the roll, because the same keys then make the belt faster or slower.
-  key_ = heldKey_.MayMove(pressed != 0, Plotter.emergencyHalt != 0) && !isFeeding ? pressed : 0;
+  const bool isForward = roll_.unit.jogForwardRequest != 0, isReverse = roll_.unit.jogReverseRequest != 0;
+  const bool isBeltJogging = belt_.IsJogging();
+  // While the belt jogs, the keys make it faster or slower, and move no roll. They don't end the roll's
+  // automatic mode either, as long as a feed or a job needs this mode.
+  const bool isInUse = isBeltJogging || (roll_.manager.IsAutomatic() && ROLL_AreInUse());
+  // A key that was held when a stop came, or when the roll was given back, has to be released and pressed
+  // anew.
+  const bool mayMove = heldKey_.MayMove(isForward || isReverse, Plotter.emergencyHalt != 0 || isInUse);
+  key_ = mayMove && !isInUse ? isForward - isReverse : 0;
   // The warning that the media has ended stands until the operator moves the belt or the roll.
-  if (isFeeding || key_ != 0) SetMachineWarning(warningMediaEnd, false);
+  if (isBeltJogging || key_ != 0) SetMachineWarning(warningMediaEnd, false);
 }
 
 void ExtRollTask::WatchUpperLimit() {
@@ -319,11 +323,10 @@ void ExtRollTask::RunAutomatic() {
   if (MediaFeedingSpeed.Value() != 0) return FollowBelt();
 
   Hold();
-  // A job keeps the roll in automatic mode, whatever key is pressed.
   if (CurrentJob.isAtWork) return;
   if (key_ == 0) return OnBeltStanding();
-  // A key ends automatic mode. The state `waitTorque` then goes on to `idle` at once, and `idle` begins the
-  // key's jog.
+  // A key ends automatic mode, unless a feed or a job needs the mode (see ReadKeys). The state `waitTorque`
+  // then goes on to `idle` at once, and `idle` begins the key's jog.
   roll_.unit.EnableAutoMode = 0;
   Go(State::waitTorque);
   TWFlogger::Printf(AutomatLog(), "TW Ex %s AUTO_MODE: Reset EnableAutoMode from AUTO_MODE", roll_.name);
@@ -467,11 +470,10 @@ void EXTROLL_DoneTask::Run() {
   // Returns true when the roll is in the mode that was asked for. A roll that the program does not drive
   // needs no change of its mode.
   const auto isDone = [](const RollUnit& unit, const ExtRollManager& manager) {
-    using enum ExtRollManager::State;
+    using State = ExtRollManager::State;
     if (!unit.drive.IsSet()) return true;
-    const auto state = manager.state.GetState<ExtRollManager::State>();
-    if (unit.EnableAutoMode != 0) return state == automatic;
-    return state != enterAuto && state != waitAuto && state != automatic;
+    if (unit.EnableAutoMode == 0) return !manager.IsAutomatic();
+    return manager.state.GetState<State>() == State::automatic;
   };
   // Whoever changes the mode writes the rolls' requests first, and resets the event last. So once the event
   // is seen to be reset here, `isDone` looks at the new requests.

@@ -23,6 +23,11 @@ struct ExtRollManager {
     automatic,    ///< follows the belt
     waitTorque,   ///< the roll stands, and its drive holds it under power for a while
   };
+  /// Returns true while the roll is in automatic mode. The search for the set-point belongs to this mode.
+  [[nodiscard]] bool IsAutomatic() const {
+    const auto now = state.GetState<State>();
+    return now == State::enterAuto || now == State::waitAuto || now == State::automatic;
+  }
 
   TWFstateList state;
   // These two controllers compute the roll's speed from the position of its dancer and the speed of the belt.

@@ -31,7 +31,7 @@ void RollManager::Step() {
   drive_ = slot_.Axis();
   if (!drive_) return;
   const bool isAutomaticAsked = roll_.EnableAutoMode != rollsManual;
-  if (!isAutomaticAsked && state_.Get() >= State::enterAuto) return LeaveAutomaticMode();
+  if (!isAutomaticAsked && IsAutomatic()) return LeaveAutomaticMode();
   switch (state_.Get()) {
     case State::idle:
       return isAutomaticAsked ? state_.Go(State::enterAuto) : StepManual();

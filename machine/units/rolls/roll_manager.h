@@ -35,6 +35,8 @@ class RollManager {
   /// Returns true when the roll has reached the mode that `EnableAutoMode` asks for. Also true for a roll
   /// without a drive, so that a wait for all rolls can end.
   [[nodiscard]] bool IsDone() const;
+  /// Returns true while the roll is in automatic mode. The search for the set-point belongs to this mode.
+  [[nodiscard]] bool IsAutomatic() const { return state_.Get() >= State::enterAuto; }
 
  protected:
   /// The states of a roll, in an order that matters: from `enterAuto` on the roll is in automatic mode.

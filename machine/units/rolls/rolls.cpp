@@ -8,10 +8,15 @@
 #include "machine/plotter.h"
 #include "model/parameters.h"
 #include "model/words/job_state.h"
+#include "model/words/shared_variables.h"
 #include "model/words/warnings.h"
 
 BuiltinRolls FittedRolls() {
   return static_cast<BuiltinRolls>(Parm("Options.BuiltinWinderUnwinder").GetInt());
+}
+
+bool ROLL_AreInUse() {
+  return MediaIsFed() || CurrentJob.isAtWork || actions::IsSearchingDiameters();
 }
 
 void PLOTTER_ResetUnwinderTorque() {

@@ -46,8 +46,7 @@ void VXK_UnwinderTask::Run() {
   FollowHalts();
   if (drive_->errorCode != 0) ResetFault();
 
-  const VxkWords& selectors = plotter_.vxk;
-  const int direction = selectors.unwinderForward - selectors.unwinderReverse;  // 0: none is selected
+  const int direction = SelectedDirection();
   if (direction == 0) ForgetDirection();
   if (isStoppedByCover_) {
     Stop();
@@ -55,7 +54,7 @@ void VXK_UnwinderTask::Run() {
     search_.Go(Search::idle);
   } else if (direction == 0) {
     JogByKeys();
-  } else if (selectors.unwinderFeed != 0) {
+  } else if (plotter_.vxk.unwinderFeed != 0) {
     Feed(direction);
   } else {
     VXK_UnwinderTension(direction);
@@ -64,7 +63,13 @@ void VXK_UnwinderTask::Run() {
 
 void VXK_UnwinderTask::FollowJogKeys() {
   const bool isStopped = Plotter.emergencyHalt != 0 || AreCoversOpen() || drive_->fault != 0;
-  jogsByKey_ = jogKey_.MayMove(Key() != 0, isStopped);
+  // While the selector names a direction, the same keys change the roll's torque (StepTargetByKeys). A key
+  // that is still held when the selector is switched off has to be released before it jogs the roll.
+  jogsByKey_ = jogKey_.MayMove(Key() != 0, isStopped || SelectedDirection() != 0);
+}
+
+int VXK_UnwinderTask::SelectedDirection() const {
+  return plotter_.vxk.unwinderForward - plotter_.vxk.unwinderReverse;
 }
 
 int VXK_UnwinderTask::Key() const {

@@ -32,6 +32,9 @@ class VXK_UnwinderTask final : public UnitTask {
 
   /// Notes whether the keys may jog the roll. To be called in every cycle.
   void FollowJogKeys();
+  /// Returns the direction that the operator's selector names: 1 forward, -1 reverse, 0 none. Only without a
+  /// direction do the keys jog the roll.
+  [[nodiscard]] int SelectedDirection() const;
   /// Returns the key that is pressed on the keypad or the diagnostics page: 1 forward, -1 reverse, 0 none or
   /// both.
   [[nodiscard]] int Key() const;

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "../feeding.h"
 #include "frameworklib/automation/bus/bus_errors.h"
 #include "machine/commands/modes.h"
@@ -230,6 +232,23 @@ TEST_F(DrivenRolls, ASearchThatTakesTooLongIsGivenUp) {
   EXPECT_TRUE(machine.AwaitError(errorUnwinder, rollSetpointSearchTimeout, 100));
   EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));
   EXPECT_FALSE(machine.plotter.extUnwinder.EnableAutoMode);
+}
+
+TEST_F(DrivenRolls, AKeyLeavesTheRollToAFeedWhoseBeltStillStands) {
+  ASSERT_TRUE(machine.StartAndHome());
+  plat::Shared<bool> hasBegun = false;
+  std::jthread feed([&] {
+    const TWFmandate::Scope scope{TWFmandate()};
+    hasBegun = Feed(feedingForward);
+  });
+  ASSERT_TRUE(machine.RunUntil([&] {
+    return machine.plotter.extWinderManager.state.GetState<ExtRollManager::State>() ==
+           ExtRollManager::State::automatic;
+  }));
+  EXPECT_FALSE(machine.plotter.YAxis.Axis().IsJogging());
+  Press(machine, "external_winder_forward", 300);
+  EXPECT_TRUE(machine.RunUntil([&] { return hasBegun.load(); }));
+  EXPECT_TRUE(machine.plotter.extWinder.EnableAutoMode);
 }
 
 TEST_F(DrivenRolls, ATightDancerStopsTheBelt) {

@@ -23,15 +23,15 @@ struct Key {
 };
 class RollKeys : public testing::TestWithParam<Key> {};
 
-constexpr Key keys[] = {
+constexpr Key keysOfFollowers[] = {
     {8, "winder_forward", "winder"},
     {8, "unwinder_forward", "unwinder"},
     {11, "winder_forward", "winder"},
     {11, "unwinder_forward", "unwinder"},
-    {13, "unwinder_forward", "unwinder"},
     {13, "external_winder_forward", "external_winder", sim::Variant::external_rolls},
 };
-INSTANTIATE_TEST_SUITE_P(, RollKeys, testing::ValuesIn(keys));
+INSTANTIATE_TEST_SUITE_P(OfFollowers, RollKeys, testing::ValuesIn(keysOfFollowers));
+INSTANTIATE_TEST_SUITE_P(OfOwnUnwinder, RollKeys, testing::Values(Key{13, "unwinder_forward", "unwinder"}));
 
 TEST_P(RollKeys, HaveToBeReleasedAfterAStopOrARestart) {
   const auto& [model, name, roll, variant] = GetParam();
@@ -72,6 +72,31 @@ TEST_P(RollKeys, HaveToBeReleasedAfterAStopOrARestart) {
   machine.RunFor(1500);
   EXPECT_TRUE(turns());
   hold(false);
+}
+
+class RollKeysInAFeed : public RollKeys {};
+INSTANTIATE_TEST_SUITE_P(, RollKeysInAFeed, testing::ValuesIn(keysOfFollowers));
+
+TEST_P(RollKeysInAFeed, HaveToBeReleasedAfterIt) {
+  const auto& [model, name, roll, variant] = GetParam();
+  TestMachine machine({model, variant});
+  const std::string key = std::string("set key.") + name;
+  const auto turns = [&, roll = roll] {
+    const double before = machine.Value(roll);
+    machine.RunFor(500);
+    return machine.Value(roll) != before;
+  };
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.Do(key + " 1");  // on some models it makes the belt faster now
+  machine.RunFor(500);
+  ASSERT_TRUE(Feed(feedingStopped));
+  machine.RunFor(4000);
+  EXPECT_FALSE(turns()) << "it is still held";
+  machine.Do(key + " 0");
+  machine.RunFor(300);
+  machine.Do(key + " 1");
+  EXPECT_TRUE(turns());
 }
 
 class FeedKey : public testing::TestWithParam<Key> {};

@@ -185,29 +185,21 @@ TEST(Vx3, TheBeltGoesBackOnlyAsFarAsTheWindersDancerGivesWeb) {
   EXPECT_NEAR(move(-200), -200, 1) << "the winder has given web";
 }
 
-TEST(Vx3, AKeyThatIsHeldThroughAutomaticModeStillTurnsItsRollTheSameWay) {
+TEST(Vx3, AKeyThatIsHeldThroughAFeedKeepsNobodyFromTakingUpTheSlack) {
   TestMachine machine(vx3);
+  Parm("Motion.Belt.JogSpeed").SetInt(40);
   ASSERT_TRUE(machine.StartAndHome());
-  const auto turnsWithin = [&](int ms) {
-    const double before = machine.Value("winder");
-    machine.RunFor(ms);
-    return machine.Value("winder") - before;
-  };
+  machine.Do("set key.unwinder_forward 1");
   machine.Do("set key.winder_forward 1");
-  EXPECT_GT(turnsWithin(500), 0);
-  ASSERT_TRUE(SetRolls(rollsAutomatic));
-  ASSERT_TRUE(SetRolls(rollsManual));
-  machine.RunFor(500);
-  EXPECT_GT(turnsWithin(1000), 0);
-  machine.Do("set key.winder_forward 0");
-  machine.RunFor(500);
-  EXPECT_EQ(turnsWithin(500), 0);
-
-  ASSERT_TRUE(SetRolls(rollsAutomatic));
-  machine.Do("set key.winder_forward 1");
-  ASSERT_TRUE(SetRolls(rollsManual));
-  EXPECT_GT(turnsWithin(500), 0.2) << "at full speed";
-  machine.Do("set key.winder_forward 0");
+  machine.RunFor(300);
+  ASSERT_TRUE(FeedsAMetre(machine));
+  machine.RunFor(4000);
+  EXPECT_LT(machine.Value("unwinder.dancer"), 250);
+  const double winder = machine.Value("winder"), unwinder = machine.Value("unwinder");
+  machine.RunFor(2000);
+  EXPECT_EQ(machine.Value("winder"), winder);
+  EXPECT_EQ(machine.Value("unwinder"), unwinder);
+  EXPECT_FALSE(HasMachineWarning(warningUnwinderNotReady | warningWinderNotReady));
 }
 
 TEST(Vx3, AJobEndsWhenTheBeltMovesOnWithoutPullingAtTheUnwinder) {
