@@ -23,8 +23,8 @@ namespace {
 // direction of a roll with a slack web, and for all else.
 constexpr std::int32_t slowSpeed = 200, learningSpeed = 1000, fullSpeed = 2000;
 
-/// The unwinder's web counts as gone when its dancer has hung slack for this time. If the web is still there,
-/// the unwinder takes up the slack sooner.
+/// A web counts as gone when the dancer has hung slack for this time. If the web is still there, the roll
+/// takes up the slack sooner.
 constexpr int longestSlackMs = 3000;
 
 /// Returns true while a cover is open or the emergency button is pressed. On the VX3 both switch the input
@@ -207,12 +207,18 @@ void VX3_RollControlTask::Run() {
   // direction of a roll whose web is gone.
   JobRuns() && TestPrintFlags == 0 ? WatchMediaEnd() : WatchIdleDancers();
   ProveDirection();
+  ProveWinderDirection();
   ROLL_UpdateDirectionWarnings(plotter_);
   GuardBelt();
   // After automatic mode the inverters need a moment until they take jogs again.
   const bool takesJogs = !hasTerminalControl_ && !state_.Is(State::waitManual);
+  // A wrong direction is learned when somebody pulls the web tight while the key has the roll give web. So
+  // automatic mode tests each new direction.
+  const int winderDirection = Plotter.winder.rollDirection, direction = Plotter.unwinder.rollDirection;
   winderKeys_.Step(takesJogs);
   unwinderKeys_.Step(takesJogs);
+  if (Plotter.winder.rollDirection != winderDirection) isWinderDoubtful_ = true;
+  if (Plotter.unwinder.rollDirection != direction) isDirectionDoubtful_ = true;
 }
 
 /// Forgets the direction of each roll whose dancer hangs slack when the program starts, because the media may
@@ -399,6 +405,20 @@ void VX3_RollControlTask::ProveDirection() {
   unwinder_->jogSpeed = 0;
   SetTerminalControl(true);
   if (feeds) PauseJob();
+}
+
+/// Tests a doubtful direction of the winder while the roll runs in automatic mode. The direction is right if
+/// the slack web gets tight. If the web stays slack, the winder gives web, or there is none. Then its
+/// direction is forgotten and the roll stops. Otherwise the web would go on running onto the floor.
+void VX3_RollControlTask::ProveWinderDirection() {
+  const bool isSlack = plotter_.winder.dancerSwitch;
+  const bool runs = hasTerminalControl_ && winder_->speed != 0;
+  if (runs && !isSlack) isWinderDoubtful_ = false;
+  if (!windTimer_.TickIfEnabled(isWinderDoubtful_ && isSlack && runs, longestSlackMs)) return;
+  Plotter.winder.rollDirection = 0;
+  // As for the unwinder, the inverter takes the speed 0 over only when terminal control is switched on.
+  winder_->jogSpeed = 0;
+  SetTerminalControl(true);
 }
 
 /// Pauses the job, because its belt would pull at an unwinder that stands. A paused job gives the rolls back,

@@ -153,6 +153,7 @@ class VX3_RollControlTask final : public UnitTask {
   void WatchIdleDancers();
   void DoubtAfterStop();
   void ProveDirection();
+  void ProveWinderDirection();
   void PauseJob();
   void WatchMediaEnd();
   [[nodiscard]] bool HasPulledWinderUp();
@@ -178,11 +179,16 @@ class VX3_RollControlTask final : public UnitTask {
   /// True when a stop, a change of the mode or a restart may have left the unwinder's web slack. The slack
   /// then does not mean that the media has ended.
   bool isLeftSlack_;
-  /// True when the unwinder's roll may have been changed since it last gave web. Its direction may then be
-  /// wrong.
+  /// True when the unwinder's direction may be wrong: when the direction was learned anew, or when the roll
+  /// may have been changed, since the roll last gave web.
   bool isDirectionDoubtful_ = true;
   /// Measures how long the unwinder has pulled at a tight web while its direction is doubtful.
   IntervalTimer pullTimer_;
+  /// True when the winder's direction was learned anew, or may be that of another roll, since the winder last
+  /// tightened its web in automatic mode.
+  bool isWinderDoubtful_ = true;
+  /// Measures how long the winder has turned with a slack web while its direction is doubtful.
+  IntervalTimer windTimer_;
   /// The belt's position, in counts, from which WatchMediaEnd measures how far the belt has moved on without
   /// pulling the unwinder's web tight.
   std::int32_t tightAt_ = 0;

@@ -285,6 +285,7 @@ void ExtRollTask::StartSearch() {
   // for long: a winder's search then ends in the next cycle, and an unwinder's after 5 s at the latest.
   const bool turnsForward = towardsTight * roll_.direction < 0;
   roll_.Jog(turnsForward ? directionForward : directionReverse, motor, hardBraking);
+  dancerAtSearch_ = dancer_;
   searchTimer_.Start();
   Go(State::waitAuto);
 }
@@ -296,6 +297,7 @@ bool ExtRollTask::HasFoundSetPoint() const {
 
 void ExtRollTask::Search() {
   constexpr int longestSearchMs = 5000;
+  constexpr double tellingRise = 3;  // %
   const bool isAsked = roll_.unit.EnableAutoMode != 0;
   // Automatic mode was taken back during the search, so the search ends.
   if (isAutoModeAsked_.Changes(isAsked) && !isAsked) return HoldForAWhile();
@@ -304,7 +306,13 @@ void ExtRollTask::Search() {
     isPaused_ = false;
     roll_.Prepare(roll_.manager.feedController, -100, 100, traits_.kp, 0, traits_.kff);
     Go(State::automatic);
-  } else if (searchTimer_.Tick(longestSearchMs)) {
+    return;
+  }
+  // The roll turns to slacken media that is too tight, and the media gets even tighter. So the direction was
+  // wrong. Somebody may have pulled at the media while a key taught the direction.
+  const bool isWrong = dancer_ >= upperLimit && dancer_ > dancerAtSearch_ + tellingRise;
+  if (isWrong) roll_.direction = 0;
+  if (isWrong || searchTimer_.Tick(longestSearchMs)) {
     roll_.unit.EnableAutoMode = 0;
     Hold();  // the drive keeps the roll under power, also in `idle`
     TWFauto_ReportBusError(roll_.error, rollSetpointSearchTimeout, 0, 0, {});

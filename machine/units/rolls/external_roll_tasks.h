@@ -149,7 +149,7 @@ class ExtRollTask : public UnitTask {
   /// Begins the search for the set-point: turns the roll in the direction that brings the dancer there.
   void StartSearch();
   /// Waits until the dancer has reached its set-point, and then begins to follow the belt. A search that
-  /// takes 5 seconds has failed, which raises an error.
+  /// takes 5 seconds, or that shows the roll's direction to be wrong, has failed. This raises an error.
   void Search();
   /// Does one cycle's work after the search: follows the belt, and holds the roll while the belt stands. Ends
   /// automatic mode when the roll's direction is not known, as after the media's end, or when a key is
@@ -161,8 +161,9 @@ class ExtRollTask : public UnitTask {
   const Traits traits_;
   IntervalTimer controlTick_, searchTimer_, torqueTimer_;
   HeldKey heldKey_{TWFarea::media};
-  int jogKey_ = 0;          ///< the key that has begun the jog
-  double dancerAtKey_ = 0;  ///< the position of the dancer when the jog began
+  int jogKey_ = 0;  ///< the key that has begun the jog
+  /// The positions of the dancer when the jog began, and when the search for the set-point began.
+  double dancerAtKey_ = 0, dancerAtSearch_ = 0;
   DriveReset reset_;
   bool isPaused_ = false;        ///< set by Pause; cleared by Resume, and when automatic mode begins
   bool isAtUpperLimit_ = false;  ///< true when the media is too tight and WatchUpperLimit has reacted to it

@@ -185,9 +185,35 @@ void ReelManager::PrepareSearch() {
   inWindow_ = {};
 }
 
+void ReelManager::RelieveTightMedia() {
+  constexpr int standstill = 10;     // rpm of a motor
+  constexpr double tellingRise = 2;  // % of the dancer's range
+  if (!IsTooTight()) {
+    dancerAtRelief_.reset();
+    return;
+  }
+  // What lies next to the roll moves the media too. For the winder of a big roll this is the feeder, and for
+  // all other rolls the belt.
+  const bool isBehindFeeder = isBigRoll_ && &roll_ == &plotter_.winder;
+  const MachineAxis neighbour = (isBehindFeeder ? plotter_.FeederDrv : plotter_.YAxis).Axis();
+  const auto stands = [](const MachineAxis& axis) { return std::abs(axis.Words().speed) <= standstill; };
+  const double dancer = roll_.dancer.Percent();
+  if (!stands(neighbour)) {
+    dancerAtRelief_.reset();
+  } else if (!dancerAtRelief_ && stands(drive_)) {
+    dancerAtRelief_ = dancer;
+  } else if (dancerAtRelief_ && dancer < *dancerAtRelief_ - tellingRise) {
+    TWFlogger::Printf(AutomatLog(), "%s=0, because the media got tighter", kind_.directionName);
+    settings_.rollDirection = 0;
+  }
+  const bool mayTurn = dancerAtRelief_ && settings_.rollDirection != 0;
+  drive_->jogSpeed = mayTurn ? std::clamp(drive_->jogSpeed.load(), -jogSpeed, jogSpeed) : 0;
+}
+
 void ReelManager::Search() {
   const int direction = settings_.rollDirection;
   SteerInSearch(direction);
+  RelieveTightMedia();
 
   // A roll whose direction is not known can't be steered, so its search succeeds without reaching the
   // set-point. Otherwise such a roll could keep the machine from feeding the media.
@@ -231,6 +257,7 @@ void ReelManager::Regulate() {
     return;
   }
   if (controlPeriod_.Tick(controlPeriodMs)) FollowBelt();
+  RelieveTightMedia();
   EndTestModeOnKey();
 }
 

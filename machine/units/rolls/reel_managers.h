@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "machine/commands/drive_reset.h"
 #include "machine/units/edge.h"
@@ -102,6 +103,12 @@ class ReelManager : public RollManager {
   /// Does one cycle's work after the search: holds the dancer at its set-point, or begins a new search when
   /// one is asked for.
   void Regulate() override;
+  /// Limits the speed of automatic mode while the media is too tight. The roll first stands until nothing
+  /// moves the media any more. Then it turns slowly to slacken the media. If the media gets even tighter, the
+  /// roll's direction is wrong, and is forgotten before the media tears. Somebody may have pulled at the
+  /// media while a key taught the direction, or have put the roll in the other way round while the machine
+  /// was off.
+  void RelieveTightMedia();
   /// Computes the roll's speed anew. While a job moves the belt in steps, this also estimates the diameter of
   /// a roll without a sensor after each step.
   void FollowBelt();
@@ -135,6 +142,9 @@ class ReelManager : public RollManager {
   SearchRule rule_{};
   Edge inWindow_;  ///< tells when the dancer comes near the set-point or leaves it again
   IntervalTimer timeInWindow_;
+
+  /// The dancer's position in % when the roll has begun to slacken media that is too tight.
+  std::optional<double> dancerAtRelief_;
 
   // The state of the estimate of the diameter.
   /// The positions of the roll and the belt when NotePositions was last called.

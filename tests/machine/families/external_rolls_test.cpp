@@ -251,6 +251,16 @@ TEST_F(DrivenRolls, AKeyLeavesTheRollToAFeedWhoseBeltStillStands) {
   EXPECT_TRUE(machine.plotter.extWinder.EnableAutoMode);
 }
 
+TEST_F(DrivenRolls, AWrongDirectionIsForgottenBeforeTheSearchTearsTheWeb) {
+  ASSERT_TRUE(machine.StartAndHome());
+  Plotter.extUnwinder.rollDirection = -1;
+  EXPECT_FALSE(SetRolls(rollsAutomatic));
+  EXPECT_TRUE(machine.AwaitError(errorUnwinder, rollSetpointSearchTimeout, 100));
+  EXPECT_EQ(Plotter.extUnwinder.rollDirection, 0);
+  machine.RunFor(1000);
+  EXPECT_GT(machine.Value("external_unwinder.dancer"), 20);
+}
+
 TEST_F(DrivenRolls, ATightDancerStopsTheBelt) {
   ASSERT_TRUE(machine.StartAndHome());
   ASSERT_TRUE(Feed(feedingForward));

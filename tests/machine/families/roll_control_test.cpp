@@ -107,6 +107,55 @@ TEST(RollControl, ASwitchOfModeEndsWhenAllDancersAreAtTheirSetPoints) {
   EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsManual);
 }
 
+class WrongDirection : public testing::TestWithParam<Variant> {};
+INSTANTIATE_TEST_SUITE_P(, WrongDirection,
+                         testing::Values(Variant::none, Variant::big_roll, Variant::dual_unwinder));
+
+TEST_P(WrongDirection, IsForgottenBeforeTheRollTearsTheWeb) {
+  TestMachine machine({11, GetParam()});
+  ASSERT_TRUE(machine.Start());
+  for (const auto& [roll, direction] : {std::pair("unwinder", &Plotter.unwinder.rollDirection),
+                                        std::pair("winder", &Plotter.winder.rollDirection)}) {
+    for (const auto feed : {feedingStopped, feedingForward, feedingReverse}) {
+      SCOPED_TRACE(testing::Message() << roll << ' ' << feed);
+      for (const char* line : {"set unwinder.dancer 235", "set winder.dancer 235"}) machine.Do(line);
+      machine.RunFor(300);
+      Plotter.unwinder.rollDirection = Plotter.winder.rollDirection = 1;
+      if (feed != feedingStopped) {
+        ASSERT_TRUE(Feed(feed));
+        machine.RunFor(1000);
+        *direction = -1;
+        machine.RunFor(4000);
+        Feed(feedingStopped);
+        machine.TakeErrors();  // the belt was stopped at a dancer's limit
+        machine.CloseErrorBox();
+      }
+      if (*direction != 0) *direction = -1;
+      SetRolls(rollsAutomatic);
+      EXPECT_TRUE(machine.RunUntil([direction] { return *direction == 0; }, 20'000));
+      SetRolls(rollsManual);
+      machine.TakeErrors();
+      machine.CloseErrorBox();
+    }
+  }
+}
+
+TEST(RollControl, SomebodyWhoPullsAtTheMediaMakesNoDirectionWrong) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  ASSERT_TRUE(SetRolls(rollsAutomatic));
+  for (const char* roll : {"unwinder", "winder"}) {
+    for (int mm = 230; mm > 20; mm -= 10) {
+      machine.Do("set " + std::string(roll) + ".dancer " + std::to_string(mm));
+      machine.RunFor(20);
+    }
+    machine.RunFor(3000);
+    EXPECT_GT(machine.Value(std::string(roll) + ".dancer"), 200);
+  }
+  EXPECT_EQ(Plotter.unwinder.rollDirection, 1);
+  EXPECT_EQ(Plotter.winder.rollDirection, 1);
+}
+
 TEST(RollControl, ASearchThatFindsNoSetPointKeepsTheBeltStanding) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.Start());

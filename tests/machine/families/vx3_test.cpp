@@ -202,6 +202,48 @@ TEST(Vx3, AKeyThatIsHeldThroughAFeedKeepsNobodyFromTakingUpTheSlack) {
   EXPECT_FALSE(HasMachineWarning(warningUnwinderNotReady | warningWinderNotReady));
 }
 
+TEST(Vx3, NobodyElseTeachesAWrongDirectionThatTearsTheWeb) {
+  TestMachine machine(vx3);
+  Parm("Motion.Belt.JogSpeed").SetInt(40);
+  ASSERT_TRUE(machine.StartAndHome());
+  machine.Do("set unwinder.dancer 300");
+  machine.Do("set key.unwinder_reverse 1");
+  machine.RunFor(50);
+  machine.Do("set key.unwinder_forward 1");  // somebody else presses the other key before the web is tight
+  machine.RunFor(1500);
+  machine.Do("set key.unwinder_reverse 0");
+  machine.Do("set key.unwinder_forward 0");
+  EXPECT_EQ(Plotter.unwinder.rollDirection, 1);
+
+  machine.Do("set unwinder.dancer 400");
+  machine.Do("set key.unwinder_forward 1");
+  machine.RunFor(300);
+  machine.Do("set unwinder.dancer 200");  // somebody pulls the web through
+  machine.RunFor(300);
+  machine.Do("set key.unwinder_forward 0");
+  EXPECT_EQ(Plotter.unwinder.rollDirection, -1);
+  Feed(feedingForward);
+  machine.RunFor(5000);
+  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop));
+  EXPECT_TRUE(HasMachineWarning(warningUnwinderNotReady));
+  Feed(feedingStopped);
+
+  Plotter.winder.rollDirection = 0;
+  machine.Do("set winder.dancer 400");
+  machine.Do("set key.winder_forward 1");
+  machine.RunFor(300);
+  machine.Do("set winder.dancer 200");
+  machine.RunFor(300);
+  machine.Do("set key.winder_forward 0");
+  EXPECT_EQ(Plotter.winder.rollDirection, 1);
+  machine.Do("set winder.dancer 300");
+  SetRolls(rollsAutomatic);
+  machine.RunFor(4000);
+  const double turned = machine.Value("winder");
+  machine.RunFor(1000);
+  EXPECT_EQ(machine.Value("winder"), turned) << "web runs onto the floor";
+}
+
 TEST(Vx3, AJobEndsWhenTheBeltMovesOnWithoutPullingAtTheUnwinder) {
   TestMachine machine(vx3);
   ASSERT_TRUE(machine.StartAndHome());
