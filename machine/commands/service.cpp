@@ -37,6 +37,12 @@ void MoveTo(std::int32_t position, const MachineAxis& axis, std::int32_t speed =
                keepValue);
 }
 
+/// Returns true while a feed, a job or a service page has one of the built-in rolls follow the media.
+bool AreRollsAutomatic() {
+  const PLOTTER& plotter = *ThePlotter;
+  return plotter.winder.EnableAutoMode || plotter.unwinder.EnableAutoMode || plotter.feeder.EnableAutoMode;
+}
+
 }  // namespace
 
 void CTRL_FollowWasherSwitch() {
@@ -76,11 +82,13 @@ void CTRL_HomeMovingRoll() {
 }
 
 void CTRL_HoldRoll(const DriverSlot& roll, bool on) {
+  if (AreRollsAutomatic()) return;
   // With speed 0 the drive has power and stands.
   std::ignore = SetJog(roll.Axis(), on, directionForward, 0);
 }
 
 void CTRL_JogFeeder(bool on, int direction, bool isHeld) {
+  if (AreRollsAutomatic()) return;
   const MachineAxis feeder = ThePlotter->FeederDrv.Axis();
   std::ignore = SetJog(feeder, on, direction, on ? ThePlotter->feeder.jogSpeed.load() : keepValue);
   // The feeder gets no power back while its drive has a fault, or in an emergency.

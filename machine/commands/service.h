@@ -27,6 +27,9 @@ void CTRL_MoveMovingRoll(std::int32_t position);
 /// Homes the moving roll, and waits until that is done.
 void CTRL_HomeMovingRoll();
 
+// The next two functions do nothing while the rolls are in automatic mode, as in a feed. The rolls would no
+// longer follow the media otherwise.
+
 /// Gives a roll's drive its power, so that the roll is held where it is, or takes the power away.
 void CTRL_HoldRoll(const DriverSlot& roll, bool on);
 /// Jogs the feeder, a roller between the belt and the winder, or ends its jog when `on` is false. With

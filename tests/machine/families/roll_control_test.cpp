@@ -7,6 +7,7 @@
 #include "../feeding.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/service.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
@@ -309,6 +310,24 @@ TEST(RollControl, AWideMachinesBigWinderMotorHasItsOwnGearAfterEachStart) {
   ASSERT_TRUE(machine.Restart());
   EXPECT_EQ(machine.plotter.winder.countsPerRevolution, 32768 * 45);
   EXPECT_EQ(machine.plotter.WinderDrv.Axis()->currentLimit, 1000) << "it has no dancer";
+}
+
+TEST(RollControl, TheServicePagesButtonsLeaveTheRollsToAFeed) {
+  TestMachine machine({11, Variant::big_roll});
+  Parm("Motion.Belt.JogSpeed").SetInt(50);
+  ASSERT_TRUE(machine.Start());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(1000);
+  CTRL_JogFeeder(true, directionReverse, false);
+  machine.RunFor(300);
+  CTRL_JogFeeder(false, directionReverse, false);
+  CTRL_HoldRoll(machine.plotter.UnwinderDrv, false);
+  machine.RunFor(4000);
+  EXPECT_NE(machine.Value("belt.speed"), 0);
+  for (const char* dancer : {"unwinder.dancer", "feeder.dancer", "winder.dancer"}) {
+    EXPECT_NEAR(machine.Value(dancer), 250, 130) << dancer;
+  }
+  ASSERT_TRUE(Feed(feedingStopped));
 }
 
 TEST(RollControl, AGainThatIsNoNumberLetsTheRollStand) {
