@@ -110,6 +110,9 @@ bool HeadsCleaning::Clean(CleaningKind kind) {
   CTRL_ApplyInkChannels(/*updateUnit=*/true, /*applyOutputs=*/false);
   // A cleaning that was cut short may have left the wiper's water and the capping pumps on.
   CTRL_SetOutput(OutputCode::wiperWater, wiperWaterOff);
+  // This output selects how the ink's vacuum is made. The cleaning has selected the pump, and here the
+  // setting counts again. When a job goes on instead, the job sets this output as it ends.
+  if (!PrintGoesOn()) CTRL_SetOutput(OutputCode::inkVacuumByPump, Parm("InkSupply.VacuumType").GetInt());
   for (int ink = 0; ink < InkChannelCount; ++ink) INK_SetOutput(OutputCode::cappingPump, ink, false);
   return cleaned;
 }

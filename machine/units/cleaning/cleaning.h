@@ -77,6 +77,9 @@ class HeadsCleaning {
   /// Notes that the heads of these inks are wiped. The thread that brings the pressure back waits for that
   /// before it opens the heads' inlets.
   void MarkWiped(InkSelection inks);
+  /// Returns true when the cleaning belongs to a job that goes on printing afterwards. Returns false when the
+  /// job has been paused meanwhile.
+  [[nodiscard]] bool PrintGoesOn() const;
   /// Takes the heads back to where the job was printing before the cleaning. Caps the heads instead when no
   /// job was printing, or when the job has been paused meanwhile.
   [[nodiscard]] bool ReturnFromCleaning() const;

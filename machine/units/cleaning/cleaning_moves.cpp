@@ -227,17 +227,16 @@ void HeadsCleaning::MarkWiped(InkSelection inks) {
   }
 }
 
+bool HeadsCleaning::PrintGoesOn() const {
+  return isOfPrint_ && JobIsPrinting() && CTRL_IsRemoteMode();
+}
+
 bool HeadsCleaning::ReturnFromCleaning() const {
   // A job that was paused meanwhile takes the heads back to the print itself when it goes on, and then also
   // ends their idle mode. Until then the heads are capped.
-  const bool jobGoesOn = isOfPrint_ && JobIsPrinting() && CTRL_IsRemoteMode();
-  if (!jobGoesOn) {
+  if (!PrintGoesOn()) {
     const std::int32_t halfJogSpeed = XJogSpeed(2);
-    if (!MoveX(CappingPosition(), halfJogSpeed) || !CTRL_SetCapping(cappingClose)) return false;
-    // This output selects how the ink's vacuum is made. The cleaning has selected the pump, and here the
-    // setting counts again. When a job goes on instead, the job sets this output as it ends.
-    CTRL_SetOutput(OutputCode::inkVacuumByPump, Parm("InkSupply.VacuumType").GetInt());
-    return true;
+    return MoveX(CappingPosition(), halfJogSpeed) && CTRL_SetCapping(cappingClose);
   }
 
   // The heads go back to the height for printing, and the carriage to where it was before the cleaning. An
