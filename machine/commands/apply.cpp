@@ -257,7 +257,10 @@ void CTRL_ApplyInkChannels(bool updateUnit, bool applyOutputs) {
 
 void CTRL_OpenInkValves() {
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
-    CTRL_SetOutput(ForInk(OutputCode::inkValveA, ink), INK_IsUsable(ink) && !PmuTestMode);
+    // During the fill-up of an ink, ink would be pressed out through open valves. The fill-up opens the
+    // valves itself at its end.
+    if (INK_IsFilledUp(ink)) continue;
+    INK_SetOutput(OutputCode::inkValveA, ink, INK_IsUsable(ink) && !PmuTestMode);
   }
 }
 

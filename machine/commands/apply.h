@@ -17,7 +17,8 @@ void CTRL_ApplyInkChannels(bool updateUnit, bool applyOutputs);
 void CTRL_ApplyMotionParameters(bool updateUnit, int = 0);
 /// Opens valve A, the inlet of the heads, for every ink that is in use, unless an error or the operator
 /// has taken the ink out of service. Closes valve A for all other inks. On a test bench for pressure units,
-/// which has no heads (PmuTestMode), closes all these valves. Any thread, also the cycle.
+/// which has no heads (PmuTestMode), closes all these valves. Leaves the valves of an ink alone while a
+/// fill-up switches them, and opens none while the pressure unit has a fault. Any thread, also the cycle.
 void CTRL_OpenInkValves();
 /// Closes valve A, the inlet of the heads, for all inks, and then waits for a second. The valves do not
 /// report when they have closed.

@@ -15,6 +15,7 @@
 #include "machine/inside/machine_axis.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
+#include "machine/units/ink/ink_fill_up.h"
 #include "model/inks.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
@@ -97,11 +98,12 @@ bool HeadsCleaning::Clean(CleaningKind kind) {
     const InkSelection purged = selection_;  // the wiping may add inks to the selection
     cleaned = PurgeAndWipe(kind);
     // A cleaning or a restore of the pressure that was cut short may have left the tanks open to the air, or
-    // under the pressure of the purge. The heads would then run dry, so the tanks are put under vacuum here.
-    // `cleaned` stays true when only the restore has failed.
+    // under the pressure of the purge. The ink would then run out of the heads, so it is taken back under
+    // vacuum. `cleaned` stays true when only the restore has failed.
     const bool isRestored = FinishRestore(/*abort=*/!cleaned);
-    if (!isRestored) INK_SetSelectedValves(purged, {.pressure = InkPressure::negative});
-    // The cleaning may have left inlets of heads closed, so the inlets of all usable inks are opened.
+    if (!isRestored) INK_TakeBack(purged);
+    // The cleaning may have left inlets of heads closed, so the inlets of all usable inks are opened. Those
+    // of inks that are taken back follow as soon as the vacuum holds the ink.
     CTRL_OpenInkValves();
   }
 

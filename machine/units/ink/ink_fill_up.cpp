@@ -5,9 +5,9 @@
 
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
-#include "machine/units/ink/ink_valves.h"
 #include "model/machine_model.h"
 #include "model/words/machine_state.h"
 #include "platform/clock.h"
@@ -50,7 +50,28 @@ void SetPressure(int ink, InkPressure pressure) {
   INK_SetPressure(ink, pressure);
 }
 
+/// Returns true when ink runs out of the heads, because they are open and no vacuum holds the ink.
+bool RunsOut(int ink) {
+  using enum StatusCode;
+  const auto isOpen = [ink](StatusCode valve) { return CTRL_GetStatus(ForInk(valve, ink)) != 0; };
+  return (isOpen(inkValveA) || isOpen(inkValveB)) &&
+         (isOpen(positivePressureValve) || isOpen(atmosphericValve));
+}
+
 }  // namespace
+
+bool INK_MayFillUp() {
+  // An open cover of the VX3 is no obstacle. So an engineer can watch the heads during a fill-up, if he
+  // begins it after he has opened the cover.
+  return Plotter.emergencyHalt == 0 && ThePlotter->ink.cleaningRunning == 0 && ThePlotter->pmu.fault == 0;
+}
+
+void INK_TakeBack(InkSelection inks) {
+  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+    if (inks[ink]) SetHeadValves(ink, false, false);
+  }
+  ThePlotter->ink.fillUpMask.fetch_or(static_cast<std::uint16_t>(inks.to_ulong()));
+}
 
 bool INK_HasLeftCapping() {
   return !PmuTestMode && ThePlotter->XAxis.Axis().Words().refDone != 0 &&
@@ -73,18 +94,52 @@ INK_FillUpTask::INK_FillUpTask() : words_(ThePlotter->ink) {
 }
 
 void INK_FillUpTask::Run() {
+  if (ThePlotter->pmu.fault) return GiveUp();
+  if (emergency_.Rises(INK_IsEmergency())) AnswerEmergency();
   hasLeftCapping_ = INK_HasLeftCapping();
+  const bool mayFillUp = !hasLeftCapping_ && INK_MayFillUp();
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
-    if (hasLeftCapping_) words_.fillUp[ink].request = 0;
+    if (!mayFillUp) words_.fillUp[ink].request = 0;
     Step(ink);
   }
+}
+
+void INK_FillUpTask::AnswerEmergency() {
+  InkSelection running;
+  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+    words_.fillUp[ink].request = 0;
+    running[ink] = states_[ink].Is(State::idle) && RunsOut(ink);
+  }
+  // A cleaning has lost its mandate, and takes back its inks itself.
+  if (!words_.cleaningRunning) INK_TakeBack(running);
+}
+
+void INK_FillUpTask::GiveUp() {
+  for (InkFillUp& record : words_.fillUp) record.request = 0;
+  if (words_.fillUpMask == 0) return;
+  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+    words_.fillUp[ink].mode = InkFillUp::done;
+    states_[ink].Go(State::idle);
+    SetHeadValves(ink, false, false);
+    INK_SetOutput(OutputCode::cappingPump, ink, false);
+    // A fill-up switches the refill of all inks off that share their pressure valves.
+    if (INK_IsUsable(ink)) SetDisabled(ink, false);
+  }
+  words_.fillUpMask = 0;
 }
 
 void INK_FillUpTask::Step(int ink) {
   TimedState<State>& state = states_[ink];
   switch (state.Get()) {  // the states without a function of their own are short
     case State::idle:
-      if (words_.fillUp[ink].request) state.Go(State::begin);
+      if ((words_.fillUpMask & BitOf(ink)) != 0) {  // somebody has called INK_TakeBack
+        words_.fillUp[ink].mode = InkFillUp::loading;
+        // Only a tank that is under pressure has to be vented before it gets its vacuum back.
+        const bool isUnderPressure = CTRL_GetStatus(ForInk(StatusCode::positivePressureValve, ink)) != 0;
+        state.Go(isUnderPressure ? State::airDischarge : State::end);
+      } else if (words_.fillUp[ink].request) {
+        state.Go(State::begin);
+      }
       break;
     case State::begin:
       Begin(ink);
@@ -232,12 +287,14 @@ void INK_FillUpTask::End(int ink) {
   if (words_.commonValves) ThePlotter->pmu.SetMeniscusOutputMbar(INK_TargetMeniscus());
   // Until the vacuum is back, the heads drip when their inlets are open. Over the capping the inlets are
   // opened at once, because the capping catches the ink. Elsewhere they stay closed at least until the vacuum
-  // is back. A test bench for pressure units (PmuTestMode) has no heads, so its inlets stay closed.
-  SetHeadValves(ink, !PmuTestMode && !hasLeftCapping_, false);
+  // is back, and so they do in an emergency. A test bench for pressure units (PmuTestMode) has no heads, so
+  // its inlets stay closed.
+  const bool mayDrip = !hasLeftCapping_ && !INK_IsEmergency();
+  SetHeadValves(ink, !PmuTestMode && mayDrip, false);
   words_.fillUp[ink].mode = InkFillUp::done;
-  // This function is called in each cycle until the vacuum is back. Over the capping an ink with its own
-  // valves need not wait for that.
-  const bool needsVacuum = words_.commonValves || hasLeftCapping_;
+  // This function is called in each cycle until the vacuum is back. An ink with its own valves need not wait
+  // for that if its heads may drip.
+  const bool needsVacuum = words_.commonValves || !mayDrip;
   if (needsVacuum && !states_[ink].After(settlingMs)) return;
 
   states_[ink].Go(State::idle);

@@ -4,6 +4,8 @@
 
 #include "drivers/timed_state.h"
 #include "machine/unit_task.h"
+#include "machine/units/edge.h"
+#include "machine/units/ink/ink_valves.h"
 #include "machine/units/ink/ink_words.h"
 
 /// Returns true when the carriage has left the capping, so that ink pressed out of the heads would run onto
@@ -12,10 +14,22 @@
 /// ask, also the cycle.
 [[nodiscard]] bool INK_HasLeftCapping();
 
+/// Returns true when a fill-up may press ink out of the heads. Returns false in an emergency, while the heads
+/// are being cleaned, and while the pressure unit has a fault. Any thread may ask, also the cycle.
+[[nodiscard]] bool INK_MayFillUp();
+/// Takes back inks that may be under pressure, because what has pressed them out was cut short. Shuts the
+/// inlets and outlets of their heads at once. INK_FillUpTask then does the rest, as at the end of a fill-up:
+/// it lets the pressure out of the tanks, puts them under vacuum, and opens the inlets again. Any thread may
+/// call this function, also the cycle.
+void INK_TakeBack(InkSelection inks);
+
 /// Fills a new ink into its carriage tank and the heads, and drives the air out of them. The task does so in
 /// rounds: the tank is filled under vacuum, then ink and air are pressed out of the heads, and then the tank
-/// is vented. The rounds go on until the request is taken back, or the carriage leaves the capping. Inks that
-/// share their pressure valves go through each round together.
+/// is vented. The rounds go on until the request is taken back, the carriage leaves the capping, or an
+/// emergency begins. Inks that share their pressure valves go through each round together.
+///
+/// An emergency also ends what an engineer presses out by the buttons of the valves. The valves that he opens
+/// later, during the emergency, stay open.
 class INK_FillUpTask final : public UnitTask {
  public:
   /// Begins with idle inks. Only an ink whose fill-up was cut short by a stop of the machine begins with the
@@ -40,6 +54,12 @@ class INK_FillUpTask final : public UnitTask {
     end,               ///< the valves go back to where they stand for printing
   };
 
+  /// Ends all fill-ups, and takes back all ink that is pressed out of the heads. Called when an emergency
+  /// begins.
+  void AnswerEmergency();
+  /// Ends all fill-ups without any further step, because the pressure unit has shut all valves after a fault.
+  /// The unit brings the pressure back itself once the fault is reset.
+  void GiveUp();
   /// Does the work of one cycle for one ink, in whatever state the ink is.
   void Step(int ink);
   // Each of these functions does the work of one cycle for one ink, in the state that its name tells.
@@ -71,6 +91,7 @@ class INK_FillUpTask final : public UnitTask {
   [[nodiscard]] bool GroupHasInkIn(State first, State last) const;
 
   InkWords& words_;
+  Edge emergency_;
   bool hasLeftCapping_ = false;  ///< what INK_HasLeftCapping has returned in this cycle
   std::array<TimedState<State>, inkChannelLimit> states_;
 };

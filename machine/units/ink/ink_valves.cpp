@@ -3,10 +3,27 @@
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/inks.h"
+#include "model/machine_model.h"
 #include "model/parameters.h"
 
+namespace {
+
+constexpr bool IsValve(OutputCode first) {
+  using enum OutputCode;
+  return first == inkValveA || first == inkValveB || first == negativePressureValve ||
+         first == positivePressureValve || first == atmosphericValve;
+}
+
+}  // namespace
+
 void INK_SetOutput(OutputCode first, int ink, bool on) {
+  const TWFflag& unitHasFault = ThePlotter->pmu.fault;
+  const bool opensValve = on && IsValve(first);
+  if (opensValve && unitHasFault) return CTRL_SetOutput(ForInk(first, ink), false);
   CTRL_SetOutput(ForInk(first, ink), on);
+  // The unit sets its fault before it shuts the valves. If that came between the look at the fault and the
+  // opening, the unit may have shut this valve too early.
+  if (opensValve && unitHasFault) CTRL_SetOutput(ForInk(first, ink), false);
 }
 
 void INK_SetPressure(int ink, InkPressure pressure) {
@@ -39,6 +56,15 @@ bool INK_IsOutOfService(int ink) {
 
 bool INK_IsUsable(int ink) {
   return ink < InkChannelCount && InkChannelInUse(ink) && !INK_IsOutOfService(ink);
+}
+
+bool INK_IsFilledUp(int ink) {
+  const unsigned filling = ThePlotter->ink.fillUpMask;
+  return (ThePlotter->ink.commonValves ? filling : filling >> ink & 1U) != 0;
+}
+
+bool INK_IsEmergency() {
+  return Plotter.emergencyHalt != 0 || (ModelIs(models::vx3Family) && Plotter.carriageHalt != 0);
 }
 
 int INK_TargetMeniscus() {

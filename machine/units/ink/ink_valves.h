@@ -23,7 +23,10 @@ struct InkValves {
 /// A bit for each ink.
 using InkSelection = std::bitset<inkChannelLimit>;
 
-/// Switches an output that each ink has. `first` is the output's code for the first ink.
+/// Switches an output that each ink has. `first` is the output's code for the first ink. Opens no valve while
+/// the pressure unit has a fault: the unit has then shut all valves, and makes no vacuum that would hold the
+/// ink in the heads. Once the fault is reset and the vacuum is back, the unit opens the heads' inlets itself.
+/// CTRL_SetOutput has no such condition, so an engineer can still open a valve by its button.
 void INK_SetOutput(OutputCode first, int ink, bool on);
 /// Connects the air above the ink with this pressure. Opens one of the three pressure valves, and closes the
 /// other two. Where all inks share these valves, that concerns all inks.
@@ -39,6 +42,12 @@ void INK_SetSelectedValves(InkSelection selection, const InkValves& valves);
 [[nodiscard]] bool INK_IsOutOfService(int ink);
 /// Returns true when the ink is in use and not out of service.
 [[nodiscard]] bool INK_IsUsable(int ink);
+/// Returns true while a fill-up switches the valves of the ink. Where all inks share the three pressure
+/// valves, that is so during the fill-up of any ink.
+[[nodiscard]] bool INK_IsFilledUp(int ink);
+/// Returns true while the emergency button is pressed. On the VX3 also returns true while a cover is open,
+/// because the button and the covers switch the same input there.
+[[nodiscard]] bool INK_IsEmergency();
 /// Returns the target vacuum at the meniscus of the first ink, in mbar. A pressure unit has only this target,
 /// for all inks.
 [[nodiscard]] int INK_TargetMeniscus();

@@ -250,8 +250,8 @@ void PMU_CycleTask::WatchExternalAir() {
 }
 
 void PMU_CycleTask::OpenInkValvesOnceSafe() {
-  // A cleaning and a fill-up switch these valves themselves.
-  if (ThePlotter->ink.cleaningRunning || ThePlotter->ink.fillUpMask != 0) return;
+  // A cleaning, a fill-up and a calibration by hand switch these valves themselves.
+  if (ThePlotter->ink.cleaningRunning || ThePlotter->ink.fillUpMask != 0 || pmu_.calibrationHold) return;
   auto& supply = Plotter.inkSupply;
   const int colours = InkChannelCount;
   const auto isOn = [](const TWFflag& disabled) { return !disabled; };

@@ -190,6 +190,27 @@ TEST(HeadsCleaning, JammedZAxisEndsItWithTheHeadsSafe) {
   EXPECT_TRUE(HeadsAreSafe(machine));
 }
 
+class CutShortCleaningOf : public testing::TestWithParam<int> {};
+
+TEST_P(CutShortCleaningOf, OpensTheHeadsOnlyUnderVacuum) {
+  TestMachine machine(GetParam());
+  Parm("InkSupply.Cleaning.CleaningTime").SetInt(30);
+  Parm("InkSupply.VacuumType").SetInt(0);
+  ASSERT_TRUE(GetReady(machine));
+  Select({1});
+  Cleaning cleaning(machine, cleaningNormal);
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("tank.2") < 58; }));
+  machine.Do("set emergency 1");
+  EXPECT_EQ(cleaning.Await(), 0);
+  EXPECT_FALSE(Plotter.inkSupply.vacuumByPump);
+  const double left = machine.Value("tank.2");
+  ASSERT_TRUE(machine.RunUntil([] { return Plotter.inkSupply.valveA[1] != 0; }, 15'000));
+  EXPECT_GT(machine.Value("meniscus.2"), 30);
+  EXPECT_NEAR(machine.Value("tank.2"), left, 0.2);
+  EXPECT_TRUE(HeadsAreSafe(machine));
+}
+INSTANTIATE_TEST_SUITE_P(Models, CutShortCleaningOf, testing::Values(0, 3, 8, 11, 13));
+
 TEST(HeadsCleaning, StopOfTheMachineEndsThePurge) {
   TestMachine machine(vx4);
   Parm("InkSupply.Cleaning.CleaningTime").SetInt(30);

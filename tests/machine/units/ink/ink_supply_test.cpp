@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "machine/commands/status.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "support/test_machine.h"
@@ -92,6 +93,39 @@ TEST_P(InkLoadingOf, PurgesAndRefillsUntilItIsEnded) {
   EXPECT_TRUE(std::ranges::all_of(Plotter.inkSupply.valveA, [](const TWFflag& valve) { return valve != 0; }));
   EXPECT_EQ(machine.plotter.ink.fillUp[2].mode, InkFillUp::done);
 }
+
+TEST_P(InkLoadingOf, AnEmergencyEndsItAndTheNextOneWorks) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(StartInkSupply(machine));
+  machine.plotter.ink.fillUp[0].request = 1;
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("tank.1") < 55; }));
+  machine.Do("set emergency 1");
+  machine.RunFor(100);
+  const double left = machine.Value("tank.1");
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.plotter.ink.fillUpMask == 0; }, 15'000));
+  EXPECT_NEAR(machine.Value("meniscus.1"), 35, 1);
+  EXPECT_TRUE(Plotter.inkSupply.valveA[0]);
+  EXPECT_EQ(machine.Value("tank.1"), left);
+
+  machine.Do("set emergency 0");
+  machine.RunFor(100);
+  machine.plotter.ink.fillUp[0].request = 1;
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("tank.1") < left - 2; }));
+  EXPECT_TRUE(EndLoading(machine));
+}
+
+TEST_P(InkLoadingOf, AnEmergencyEndsWhatAnEngineerPressesOutByHand) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(StartInkSupply(machine));
+  CTRL_SetOutput(OutputCode::positivePressureValve, 1);
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("tank.1") < 58; }));
+  machine.Do("set emergency 1");
+  machine.RunFor(100);
+  const double left = machine.Value("tank.1");
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("meniscus.1") > 33; }, 15'000));
+  EXPECT_TRUE(machine.RunUntil([&] { return Plotter.inkSupply.valveA[0] != 0; }, 5000));
+  EXPECT_EQ(machine.Value("tank.1"), left);
+}
 INSTANTIATE_TEST_SUITE_P(Models, InkLoadingOf,
                          testing::Values(legacyWithOwnValves, legacy, vx3, vx4, corvina));
 
@@ -121,6 +155,28 @@ TEST(InkLoading, FullWasteTankEndsIt) {
   EXPECT_TRUE(machine.RunUntil([&] { return machine.plotter.ink.fillUpMask == 0; }, 6000));
   EXPECT_GT(machine.Value("tank.1"), 53);
   EXPECT_NEAR(machine.Value("meniscus.1"), 35, 1);
+}
+
+TEST(InkLoading, AFaultOfThePressureUnitEndsItWithAllValvesShut) {
+  TestMachine machine(vx4);
+  ASSERT_TRUE(StartInkSupply(machine));
+  machine.plotter.ink.fillUp[0].request = 1;
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("tank.1") < 55; }));
+  machine.Do("set air 0");
+  machine.Do("set vacuum 700");
+  ASSERT_TRUE(machine.AwaitError(errorPmu, pmuTankNotLoaded, 22'000));
+  machine.RunFor(100);
+  const double left = machine.Value("tank.1");
+  machine.RunFor(10'000);
+  EXPECT_GE(machine.Value("tank.1"), left) << "a low tank is refilled";
+  const auto& supply = Plotter.inkSupply;
+  EXPECT_FALSE(supply.valveA[0] || supply.valveA[1] || supply.positiveValve[0] || supply.negativeValve[0]);
+
+  machine.Do("set air 1");
+  machine.CloseErrorBox();
+  machine.plotter.pmu.fault = 0;
+  EXPECT_TRUE(machine.RunUntil([&] { return supply.valveA[0] && supply.valveA[1]; }));
+  EXPECT_GT(machine.Value("meniscus.1"), 20);
 }
 
 TEST(InkLoading, IsEndedProperlyAfterARestart) {

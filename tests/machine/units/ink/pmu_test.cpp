@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "machine/commands/apply.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "simulation/devices/boards/pressure_board.h"
@@ -93,6 +94,7 @@ TEST(PressureUnit, LeakShutsEverythingUntilTheOperatorResets) {
   machine.RunFor(1000);
   for (int output = 2; output <= 7; ++output) EXPECT_FALSE(board.output(output)) << output;
   EXPECT_EQ(board.set_point(), 0);
+  CTRL_OpenInkValves();  // as at the end of a cleaning
   EXPECT_FALSE(Plotter.inkSupply.valveA[0]);
   EXPECT_STREQ(machine.plotter.pmu.statusText, "Fault!");
 
