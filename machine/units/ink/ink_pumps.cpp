@@ -7,6 +7,7 @@
 #include "frameworklib/core/app.h"
 #include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
+#include "machine/units/ink/ink_valves.h"
 #include "model/codes/machine_errors.h"
 
 namespace {
@@ -44,6 +45,11 @@ void InkPump::Run() {
   // A tank that is too full stops the pump in every state.
   const bool isFull = Plotter.inkSupply.levelFull[carriageTank_];
   if (isFull && state_.Get() != State::quickStop) state_.Go(State::maxLevel);
+  // An emergency stops the refill, because ink may be running out of a broken pipe. Afterwards the refill
+  // begins anew by itself. Ink that somebody asks for goes on: on the VX3 a fill-up may begin while a cover
+  // is open.
+  const bool isAskedFor = ThePlotter->ink.forceLoading[ink_] || ThePlotter->ink.fillUp[ink_].request;
+  if (INK_IsEmergency() && !isAskedFor && state_.Get() < State::maxLevel) return Rest();
 
   switch (state_.Get()) {
     case State::idle:
