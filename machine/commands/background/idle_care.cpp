@@ -139,6 +139,8 @@ void IdleCare::Pulse() {
 void IdleCare::FollowRecirculation() {
   constexpr int restoreMs = 9000;  // the longest wait for the ink's pressure after a recirculation
   Pulse();
+  // A cleaning switches the valves itself. What is still due for the valves here is done after the cleaning.
+  if (ThePlotter->ink.cleaningRunning != 0) return;
   const bool runs = RecirculationRunning != 0, pulses = Plotter.inkSupply.recirculationPulse != 0;
   const bool hasPmu = ModelIs(models::withPmu);
   // Without a pressure unit the valves are open during each pulse, and closed in the pauses. They stay open
@@ -159,14 +161,13 @@ void IdleCare::FollowRecirculation() {
   if (recirculationEnds_.Check(runs, isRestored, restoreMs)) {
     TWFlogger::Printf(ControlLog(), "Trig Off recirculation, so open valves %s",
                       isRestored ? "after pressure restored " : "for timeout");
-    // During the fill-up of an ink, ink would be pressed out through open valves. The fill-up opens the
-    // valves itself at its end.
-    if (ThePlotter->ink.fillUpMask == 0) CTRL_OpenInkValves();
+    CTRL_OpenInkValves();
   }
 }
 
 void IdleCare::Recirculate() {
-  if (Plotter.inkSupply.recirculationOnIdle == 0 || !MayUseInk() || CTRL_RunsLongFunction()) {
+  if (Plotter.inkSupply.recirculationOnIdle == 0 || !MayUseInk() || CTRL_RunsLongFunction() ||
+      ThePlotter->ink.cleaningRunning != 0) {
     RecirculationRunning = 0;
   } else if (RecirculationRunning != 0) {
     if (!HasPassed(sinceRecirculation_, "InkSupply.Recirculation.OnIdleDuration", second)) return;

@@ -135,6 +135,22 @@ TEST(TimedEvents, AnAdministratorAndAnIdleRemoteModeTimeOut) {
   EXPECT_FALSE(CTRL_IsRemoteMode());
 }
 
+TEST(IdleCare, ACleaningEndsTheRecirculationAndHasTheValvesForItself) {
+  TestMachine machine(0);
+  Parm("InkSupply.Recirculation.OnIdleFreq").SetInt(1);
+  Parm("InkSupply.Recirculation.OnIdleDuration").SetInt(30);
+  Plotter.inkSupply.recirculationOnIdle = 1;
+  ASSERT_TRUE(machine.Start());
+  ASSERT_TRUE(machine.RunUntil([] { return RecirculationRunning != 0; }, 61'000));
+  machine.plotter.ink.cleaningRunning = 1;
+  EXPECT_TRUE(
+      machine.RunUntil([] { return !RecirculationRunning && !Plotter.inkSupply.recirculationPulse; }, 2000));
+  CTRL_SetOutput(OutputCode::inkValveA, 0);
+  machine.RunFor(12'000);
+  EXPECT_FALSE(Plotter.inkSupply.valveA[0]);
+  machine.plotter.ink.cleaningRunning = 0;
+}
+
 TEST(IdleCare, ARecirculationPulsesTheValvesAndLeavesThemOpen) {
   TestMachine machine(0);
   Parm("InkSupply.Recirculation.OnIdleFreq").SetInt(1);
