@@ -22,9 +22,10 @@ plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
   return std::ranges::any_of(ThePlotter->ink.fillUp, [](const InkFillUp& ink) { return ink.request != 0; });
 }
 
-/// Returns true while an ink is being loaded, or is still to be loaded.
-[[nodiscard]] bool LoadsInk() {
-  return IsInkRequested() || ThePlotter->ink.fillUpMask != 0;
+/// Returns true while an ink is being loaded or is still to be loaded, and while the pressure unit is
+/// calibrated.
+[[nodiscard]] bool IsInkSupplyInUse() {
+  return IsInkRequested() || ThePlotter->ink.fillUpMask != 0 || ThePlotter->pmu.calibrationHold != 0;
 }
 
 /// Returns true while a fill-up presses ink out of the heads, which have to stay in the capping meanwhile.
@@ -64,8 +65,7 @@ plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
 }  // namespace
 
 bool CTRL_RunsLongFunction() {
-  return LoadsInk() || IsCarriageInUse() || actions::IsSearchingDiameters() ||
-         ThePlotter->pmu.calibrationHold != 0;
+  return IsInkSupplyInUse() || IsCarriageInUse() || actions::IsSearchingDiameters();
 }
 
 void CTRL_CallOffLongFunctions() {
@@ -81,7 +81,7 @@ bool CTRL_EndLongFunctions() {
 }
 
 bool CTRL_FreeInkSupply() {
-  return CTRL_EndLongFunctions() && (!LoadsInk() || EndUntil([] { return !LoadsInk(); }));
+  return CTRL_EndLongFunctions() && (!IsInkSupplyInUse() || EndUntil([] { return !IsInkSupplyInUse(); }));
 }
 
 LongSequence::LongSequence(AtEnd atEnd)

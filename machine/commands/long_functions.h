@@ -18,7 +18,8 @@ void CTRL_CallOffLongFunctions();
 /// error, at the end of the caller's mandate or of the cycle.
 [[nodiscard]] bool CTRL_EndLongFunctions();
 /// Ends all long functions, and waits until the ink is back at its pressure for printing, which takes
-/// seconds. Returns false in the same cases as CTRL_EndLongFunctions.
+/// seconds. Also waits for the end of a calibration of the pressure unit, which only the operator can end.
+/// Returns false in the same cases as CTRL_EndLongFunctions.
 [[nodiscard]] bool CTRL_FreeInkSupply();
 
 /// Makes a sequence of motions a long function, for as long as this object lives. When somebody else needs

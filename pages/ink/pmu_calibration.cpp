@@ -7,6 +7,7 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/environment.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/service.h"
 #include "machine/plotter.h"
 #include "machine/units/ink/ink_valves.h"
@@ -94,7 +95,8 @@ void RestorePressure() {
   pmu.calibrationHold = 0;
   BlinkStatus(restoring, settlingMs);
   pmu.statusText = "";
-  CTRL_OpenInkValves();
+  // A cleaning that a job has begun meanwhile opens the inlets itself.
+  if (ThePlotter->ink.cleaningRunning == 0) CTRL_OpenInkValves();
 }
 
 }  // namespace
@@ -133,7 +135,9 @@ void CalibratePressureOffset(int ink) {
 
 void CalibratePmuSensor() {
   PmuWords& pmu = ThePlotter->pmu;
-  if (pmu.fault) return;  // the unit has shut down, so it makes no vacuum
+  // A unit that has shut down after a fault makes no vacuum. A fill-up uses the same valves, so it ends
+  // first.
+  if (pmu.fault || !CTRL_FreeInkSupply()) return;
   pmu.statusText = "PMU Calibration...";
   CTRL_CloseInkValves();
   // While this is set, the pressure unit neither corrects the pressure nor shows a status of its own.

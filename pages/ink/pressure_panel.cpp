@@ -9,6 +9,7 @@
 #include "machine/plotter.h"
 #include "machine/units/ink/pmu.h"
 #include "model/machine_model.h"
+#include "model/words/job_state.h"
 #include "pages/kit/read_out.h"
 #include "platform/number.h"
 
@@ -276,8 +277,10 @@ void PressurePanel::ShowPmu() {
   const PmuCalibrationSource source = isPrecise ? PmuCalibrationSource::eeprom : pmu.calibrationSource.load();
   TWFwidget& calibration = page_.GetWidget(ID_PMU_CALIBRATION);
   // Only the maker's engineers can use the button (see AddPmu). An administrator who touches it is asked for
-  // another login. For everybody below his level the touch does nothing.
-  calibration.Enable(!isPrecise && UserLevel() >= levelAdministrator);
+  // another login. For everybody below his level the touch does nothing. A calibration shuts the inlets of
+  // the heads, so there is none during a job or a cleaning.
+  const bool needsInk = JobRuns() || ThePlotter->ink.cleaningRunning != 0;
+  calibration.Enable(!isPrecise && !needsInk && UserLevel() >= levelAdministrator);
   calibration.SetStateEx(source != PmuCalibrationSource::none,
                          source == PmuCalibrationSource::parameters ? lampBlue : lampGreen, /*blink=*/false);
 }
