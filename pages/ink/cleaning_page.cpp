@@ -109,6 +109,17 @@ void UI_PAGE_Cleaning::Refresh(bool /*timerTick*/) {
                         Parm("Status.BoardsPower").IsOn() && Plotter.inkSupply.ready;
   Enable(mayPrint, {ID_TESTDRAW});
 
+  // The pumps of the capping also go off without their button: at the end of a cleaning or a fill-up. The
+  // button shows its parameter, so the parameter follows the pumps.
+  bool isAnyPumpOn = false;
+  for (int colour = 0; colour < InkChannelCount; ++colour) {
+    isAnyPumpOn |= CTRL_GetStatus(ForInk(StatusCode::cappingPump, colour)) != 0;
+  }
+  if (TWFparm& pumps = Parm("CappingPumps"); pumps.IsOn() != isAnyPumpOn) {
+    pumps.SetInt(isAnyPumpOn);
+    GetWidget(ID_CAPPING_PUMPS).RefreshValue();
+  }
+
   // An ink that can't be cleaned any more also loses its selection.
   const bool wasteHasRoom = CTRL_GetStatus(StatusCode::wasteTankFull) == 0;
   for (int colour = 0; colour < inkChannelLimit; ++colour) {
