@@ -403,7 +403,8 @@ void UI_PAGE_InkSupplyParms3::ShowFillUp(int ink) {
   // The ink comes from its main tank, so this tank must neither be empty nor on its reserve. When
   // this tank runs low or the waste tank is full, a fill-up that is under way ends by itself, without the
   // button.
-  const bool isUsable = !isEnding && !INK_IsOutOfService(ink) && InkChannelLevel[ink] == InkLevel::filled &&
+  const bool isUsable = !isEnding && INK_MayFillUp() && !INK_IsOutOfService(ink) &&
+                        InkChannelLevel[ink] == InkLevel::filled &&
                         CTRL_GetStatus(StatusCode::wasteTankFull) == 0 && Plotter.inkSupply.ready;
   button.Enable(isUsable);
   // The maker's engineers also see how many seconds the last filling of the ink's carriage tank took.
@@ -415,15 +416,14 @@ void UI_PAGE_InkSupplyParms3::ShowFillUp(int ink) {
 
 /// A fill-up switches the valves itself. So the ink's buttons for valves and pumps, and its button "D", are
 /// disabled while the ink is filled up. Where all inks share their pressure valves, a fill-up of any ink
-/// disables the buttons of all.
+/// disables the buttons of all, and so does a cleaning on every machine.
 void UI_PAGE_InkSupplyParms3::EnableValves(int ink) {
-  const bool areCommon = ThePlotter->ink.commonValves;
-  const unsigned filling = ThePlotter->ink.fillUpMask;
-  const bool areFree = Plotter.inkSupply.ready && (areCommon ? filling : filling & (1U << ink)) == 0;
+  const bool areFree =
+      Plotter.inkSupply.ready && !INK_IsFilledUp(ink) && ThePlotter->ink.cleaningRunning == 0;
   for (const Switches& row : allSwitches) Enable(areFree, {row.ids[ink]});
   // The button "D" also takes the ink's partner out of service, which shares its main tank. So the button of
   // the first ink serves both. Only machines with common valves have such partners.
-  const bool followsPartner = areCommon && TankPartnerOf(ink) < ink;
+  const bool followsPartner = ThePlotter->ink.commonValves && TankPartnerOf(ink) < ink;
   Enable(areFree && !followsPartner, {ID_INK1_DISABLE_LOADING[ink]});
 }
 
