@@ -108,7 +108,7 @@ void RollModes::Step() {
     case State::stopped:
       return Rest();
     case State::enterPendulum:
-      if (IsModeOver(rollPendulum)) return state_.Go(State::exitPendulum);
+      if (IsPendulumOver()) return state_.Go(State::exitPendulum);
       SetRamps(pendulumRamp);
       SwingTo(true);
       return state_.Go(State::pendulum);
@@ -172,7 +172,6 @@ void RollModes::Rest() {
   // The roll's motor keeps its power during a feed or job.
   power_ = MediaIsFed() || CurrentJob.isAtWork;
 
-  // These limits are for the jog by the buttons and for the pendulum. EnterFollowMode takes them away.
   SetLimits(MinRange(), MaxRange());
   JogByButtons();
 
@@ -223,8 +222,14 @@ void RollModes::JogByButtons() {
 
 // The pendulum
 
+bool RollModes::IsPendulumOver() const {
+  // A homing begins only when the present move has ended. But the pendulum always goes on with its next move,
+  // so it has to give way.
+  return IsModeOver(rollPendulum) || frame_.motor->IsRequested(0, TWFmotion::home);
+}
+
 void RollModes::Swing() {
-  if (IsModeOver(rollPendulum)) return state_.Go(State::exitPendulum);
+  if (IsPendulumOver()) return state_.Go(State::exitPendulum);
   const std::int32_t position = axis_.position;
   // At each end of the range the roll turns round as soon as it is within a margin, whose width is a setting.
   // SwingTo sends it to a target `clearance` before the end, so the margin has to be wide enough for this
@@ -258,12 +263,17 @@ void RollModes::EnterFollowMode() {
   followingMandate_ = {};        // takes a new mandate: the next stop ends it, and with it the following
   edgeUnit_.EnableController();  // switches on the tension controller of the E+L unit
   // A belt that runs in reverse counts as standing too: in the state `begin` the roll does not follow it.
-  if (std::abs(std::int64_t{axis_.speed}) < standstill && frame_.BeltSpeed() < standstill) {
-    // A drive with software limits would carry the jog out as a move, whose speed the gateway cannot set.
+  const bool stands = std::abs(std::int64_t{axis_.speed}) < standstill && frame_.BeltSpeed() < standstill;
+  // While this function waits for the belt, somebody may have sent the roll to a position or homed it.
+  if (stands && IsMotorIdle()) {
+    // A drive with software limits would carry the jog out as a move, whose speed the gateway cannot set. So
+    // the drive gets this one jog without limits. Whoever sends the roll to a position later is bound by
+    // them.
     SetLimits(0, 0);
     // The jog begins with speed 0, so the direction given here does not matter. Later the gateway gives the
     // motor its speed and, by the sign, its direction.
     frame_.driver.Jog(true, directionReverse, 0, followRamp, followRamp);
+    SetLimits(MinRange(), MaxRange());
     // The parameter of `Reduction` may have changed since the block was put on the gateway.
     SetWords(*delta_, {{"result_mul", Reduction() * hundredths}});
     delta_->WriteParameter(resultMul);

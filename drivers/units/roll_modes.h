@@ -68,6 +68,8 @@ class RollModes {
   void Rest();
   /// Begins, changes or ends the jog by the keypad's buttons. Also ends a jog that a mode has left behind.
   void JogByButtons();
+  /// Returns true when the mode "pendulum" has to end, for good or for a homing of the roll.
+  [[nodiscard]] bool IsPendulumOver() const;
   /// Does one cycle's work in the mode "pendulum", in which the roll swings to and fro: turns the roll round
   /// near each end of its range.
   void Swing();

@@ -404,6 +404,23 @@ TEST_F(Roll, SwingsNoMoreAfterAShortStopUntilItIsAskedFor) {
   }
 }
 
+TEST_F(Roll, GivesWayInEachModeToWhoeverHomesOrMovesIt) {
+  Select(true, false);
+  Lower();
+  ASSERT_TRUE(RunUntil([&] { return motor->position() > 10'000; }, 5000));
+  roll->Home(0, keepValue, keepValue);
+  EXPECT_TRUE(RunUntil([&] { return roll->Outcome(0) == 0; }, 5000));
+  EXPECT_NEAR(motor->position(), 0, 100);
+
+  Select(false, true);
+  ASSERT_TRUE(Reaches("FM_BEGIN"));
+  EXPECT_EQ(TWFauto_Move(60'000, roll, 0, moveAbsolute, 10'000, 700, 20'000, 20'000, 0), axisDone);
+  EXPECT_TRUE(Reaches("FM_BEGIN"));
+  roll->Move(0, moveAbsolute, maxRange + 1, 700, 20'000, 20'000, 0);
+  RunFor(3000);
+  EXPECT_EQ(motor->position(), 10'000) << "its range also counts in this mode";
+}
+
 TEST_F(Roll, LearnsItsReturnSpeedFromEachAdvance) {
   Parm("Motion.PressureRoll.MaxRange").SetInt(180'000);
   PutAt(20'000);
