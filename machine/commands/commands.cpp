@@ -41,6 +41,8 @@ std::array<plat::Shared<Result>, commandCount> results;
 std::array<std::atomic<std::thread::id>, laneCount> claimants;
 /// True for a lane whose last command has ended a jog. The lane's axis may still be slowing down.
 std::array<plat::Shared<bool>, laneCount> comesToRest;
+/// True for a lane whose last jog is a step of a longer command, such as the homing of the wiper.
+std::array<plat::Shared<bool>, laneCount> jogsForCommand;
 /// True when the last command for the heads' height was given while an error was pending. Such a command
 /// lifts the heads away from the cause, so the error must not stop it (see IsLifting).
 plat::Shared<bool> isRetreat;
@@ -57,6 +59,10 @@ plat::Shared<TWFticket> liftFromFold;
 
 [[nodiscard]] plat::Shared<bool>& ComesToRest(int code) {
   return comesToRest[static_cast<std::size_t>(RowOf(code).lane)];
+}
+
+[[nodiscard]] plat::Shared<bool>& JogsForCommand(int code) {
+  return jogsForCommand[static_cast<std::size_t>(RowOf(code).lane)];
 }
 
 /// Claims the lane of a command for the calling thread, for as long as the object lives. The claim fails
@@ -77,6 +83,9 @@ class Claim {
 
   /// Returns true when the calling thread holds the lane.
   explicit operator bool() const { return holds_; }
+  /// Returns true when the calling thread held the lane already, so that its command is a step of a longer
+  /// one.
+  [[nodiscard]] bool IsInner() const { return holds_ && !isOutermost_; }
 
  private:
   std::atomic<std::thread::id>& claimant_;
@@ -101,8 +110,14 @@ class Claim {
 
 /// Returns true when the command ends a jog that is requested or runs. Such a command is never rejected,
 /// because the axis would otherwise go on jogging after its key was released.
+///
+/// But a jog that is a step of a longer command is ended only by the thread of that command. Otherwise
+/// somebody who lets go of the wiper's button would break off a homing that has taken the wiper over from
+/// him.
 [[nodiscard]] bool EndsJog(int code, const CommandArguments& arguments) {
-  return RowOf(code).action.IsJog() && RowOf(code).IsEnd(arguments) && (*LaneOf(code).jogs)();
+  const bool isOfOthers =
+      JogsForCommand(code) && IsClaimed(RowOf(code).code) && !IsClaimedByThisThread(RowOf(code).code);
+  return RowOf(code).action.IsJog() && RowOf(code).IsEnd(arguments) && (*LaneOf(code).jogs)() && !isOfOthers;
 }
 
 [[nodiscard]] bool IsHaltedByKey() {
@@ -234,6 +249,8 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   // Nothing keeps a motion from ending.
   const Result result = results[code] =
       isEnd ? command.action(arguments) : BeginAction(command, lane, arguments);
+  // Until the new jog is requested, the lane may still have an older one, whose button has to end it.
+  if (command.action.IsJog() && !isEnd && result != Result::failed) JogsForCommand(code) = claim.IsInner();
   if (lane.lastsForItsAction) completion.event->set();
   return result;
 }

@@ -70,8 +70,10 @@ plat::Shared<bool> isParking;  ///< what CTRL_IsParking returns
       CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.CappingPosition").GetInt(),
                    /*moveAbsolute*/ 0, XJogSpeed());
   // On machines with a safety controller, a move that a cover has halted counts as done. So the cover is
-  // looked at before the heads are lowered.
-  return hasMoved && CTRL_GetStatus(StatusCode::carriageHalt) == 0 && CTRL_SetCapping(cappingClose);
+  // looked at before the heads are lowered. Somebody may have jogged the wiper meanwhile, so it is taken away
+  // once more.
+  return hasMoved && CTRL_GetStatus(StatusCode::carriageHalt) == 0 && CTRL_ClearWiper() &&
+         CTRL_SetCapping(cappingClose);
 }
 
 }  // namespace

@@ -357,6 +357,25 @@ TEST_P(Parking, TakesAwayAWiperThatACleaningHasLeft) {
   EXPECT_TRUE(machine.IsOn("capped"));
 }
 
+/// On machines whose wiper leaves its rest when it is jogged.
+class HeldWiper : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Commands, HeldWiper, testing::Values(8, 11, 12));
+
+TEST_P(HeldWiper, IsTakenOverByAParkingAndNotStoppedWhenItsButtonIsReleased) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  CTRL_Execute(CMD_WIPER_JOG, 1);
+  ASSERT_TRUE(machine.RunUntil([] { return !CTRL_GetStatus(StatusCode::pathFreeOfWiper); }, 5000));
+  auto parking = AsOperator(CTRL_ParkCarriage);
+  machine.RunFor(300);
+  CTRL_Execute(CMD_WIPER_JOG, 0);
+  ASSERT_TRUE(machine.RunUntil(
+      [&] { return parking.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 60'000));
+  EXPECT_TRUE(parking.get());
+  EXPECT_TRUE(machine.IsOn("capped"));
+}
+
 /// A job that is aborted just then.
 class AbortedOpening : public testing::TestWithParam<int> {};
 INSTANTIATE_TEST_SUITE_P(Commands, AbortedOpening, testing::Values(0, 3, 13));
