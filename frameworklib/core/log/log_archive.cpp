@@ -54,7 +54,13 @@ bool Zip(const std::string& archive, const std::function<bool()>& isCalledOff) {
   if (!zip) return false;
   for (int elapsedMs = 0; elapsedMs < zipLimitMs && !(isCalledOff && isCalledOff());
        elapsedMs += lookPeriodMs) {
-    if (const auto result = zip->wait(lookPeriodMs)) return result->succeeded();
+    const auto result = zip->wait(lookPeriodMs);
+    if (!result) continue;
+    // The oldest log files may be deleted while zip packs the folder (LOG_DeleteOldFiles). zip leaves out
+    // what is gone, packs all else, and ends with this exit code.
+    constexpr int someFilesWereGone = 18;
+    const bool hasEnded = result->outcome == plat::RunResult::Outcome::exited;
+    return result->succeeded() || (hasEnded && result->exit_code == someFilesWereGone);
   }
   // zip must have ended before this function returns, because the folder of the archive is then deleted.
   zip->kill();

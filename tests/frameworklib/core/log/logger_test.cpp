@@ -445,6 +445,11 @@ TEST_F(LoggerTest, GivesNoArchiveThatItsProgramCouldNotFinish) {
   EXPECT_FALSE(logger_.ZipLogs());
 }
 
+TEST_F(LoggerTest, ALogThatIsDeletedMeanwhileDoesNotSpoilTheArchive) {
+  const SystemCommands commands({{"zip", "echo all others >\"$4\"; exit 18"}});
+  EXPECT_EQ(logger_.ZipLogs(), "all others\n");
+}
+
 TEST_F(LoggerTest, PackingEndsWhenItIsCalledOff) {
   const SystemCommands commands({{"zip", "touch begun; sleep 60"}});
   const auto begin = std::chrono::steady_clock::now();
