@@ -9,6 +9,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/parameters/parm_files.h"
 #include "frameworklib/http/server.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/display.h"
@@ -114,13 +115,13 @@ void Boot::StopServers() {
   exchange_.Close();
 }
 
-void LoadParameters() {
+void LoadParameters(const std::vector<std::string>* restored) {
   const auto files = LockDataFiles();
   // The choices of the head rows depend on the layout of the heads, and the files may hold another layout
   // than the present one. TWFparm::Load refuses a value that is not among its parameter's choices. So the
   // choices of the present layout are removed first, and the stored choice is then loaded without this check.
   PRINT_ForgetRowChoices();
-  TWFparm::Load();
+  restored ? PARM_Reload(*restored) : TWFparm::Load();
   PRINT_InitPrintModes();
   TheApp->SetLanguage(Parm("Settings.LanguageString").GetInt());
 }

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "frameworklib/core/exchange/share.h"
 #include "platform/threads/wait.h"
 
@@ -26,5 +29,7 @@ class Boot {
 
 /// Loads the parameters from their files. Then makes the lists anew from which the operator chooses print
 /// modes and rows of heads, because these lists depend on the parameters. Also switches to the language that
-/// the parameters name. Any thread may call but the automation cycle, because the call reads files.
-void LoadParameters();
+/// the parameters name. Any thread may call but the automation cycle, because the call reads files. After a
+/// restore, `restored` names the files that it has replaced, and only these are loaded. Somebody may have
+/// changed a parameter of another file meanwhile, and that change must not be lost.
+void LoadParameters(const std::vector<std::string>* restored = nullptr);

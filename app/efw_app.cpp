@@ -344,6 +344,11 @@ TWFrestoreResult EfwApp::RestoreBackup(std::string_view path, const TWFbackupSel
     message = "Printer is not idle!";
     return {};
   }
+  // After the restore the program reads all records, also those whose files the backup has not replaced. So
+  // these files get the latest values first.
+  SaveJobRecord();
+  SaveCounters();
+  SaveWaitingFiles();
   TWFrestoreResult result = TWFapp::RestoreBackup(path, selection, message);
   // The page may need other controls with the restored parameters, so it is built anew. If the parameters are
   // not loaded yet, the boot thread will show a page once it has loaded them.
@@ -363,7 +368,7 @@ void EfwApp::ReloadDataFiles(const std::vector<std::string>& restored) {
   // If the parameters are not loaded yet, the boot thread will load them from the restored files.
   if (!TWFparm::IsLoaded()) return;
   // These functions take the lock of the data files again, which is allowed on the thread that holds it.
-  LoadParameters();
+  LoadParameters(&restored);
   LoadMachineData();
   ThePlotter->LoadDebugFlags();  // the file "debug.dat", which says how much each driver logs
 }

@@ -438,9 +438,9 @@ TWFrestoreResult TWFbackups::RestoreBackup(std::string_view path, const TWFbacku
   // The lock keeps other threads from saving a data file until the program has loaded the restored ones.
   // SaveAll and ExtractBackupFiles take the same lock again, which is allowed on one thread.
   const auto lock = LockDataFiles();
-  // The reload reads all parameter files, also those that are not restored. So the latest changes have to be
-  // in the files, or they would be lost. With `checkBound` these include what the program has written into
-  // the parameters' variables.
+  // The reload may also read parameter files that are not restored. So the latest changes have to be in the
+  // files, or they would be lost. With `checkBound` these include what the program has written into the
+  // parameters' variables.
   TWFparm::SaveAll(/*checkBound=*/true);
   TWFrestoreResult result = ExtractBackupFiles(*backup, selection);
   // Even when some files are left out, the program must load those that were replaced.

@@ -8,6 +8,8 @@
 #include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/core/parameters/parm_files.h"
+#include "frameworklib/core/parameters/parm_registry.h"
 #include "frameworklib/core/write_filter.h"
 #include "platform/clock.h"
 #include "platform/files/files.h"
@@ -122,6 +124,16 @@ bool TWFparmStore::Load() {
   return complete;
 }
 
+bool TWFparmStore::Reload(const std::vector<std::string>& files) {
+  const auto lock = LockDataFiles();
+  bool complete = true;
+  for (auto& [file, group] : groups_) {
+    const auto isThisFile = [&](const std::string& path) { return plat::equal_ignoring_case(path, file); };
+    if (std::ranges::any_of(files, isThisFile) && !LoadGroup(group)) complete = false;
+  }
+  return complete;
+}
+
 bool TWFparmStore::LoadGroup(TWFparmGroup& group) {
   const auto content = plat::read_file(group.file, largestFile);
   const bool isMissing = !content && !plat::file_status(group.file);
@@ -223,4 +235,8 @@ std::optional<std::string> TWFparmStore::ReadFromFile(std::string_view name) {
     if (value.name == name) return value.text;
   }
   return std::nullopt;
+}
+
+bool PARM_Reload(const std::vector<std::string>& files) {
+  return TWFparmRegistry::Instance().MakeStore().Reload(files);
 }

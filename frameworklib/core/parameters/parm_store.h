@@ -57,6 +57,8 @@ class TWFparmStore {
   /// saver thread. That thread raises the error errorInvalidData for each file that is there but cannot be
   /// opened or holds no parameter.
   bool Load();
+  /// Reads those of the files that `files` names, in any letter case. Returns false when one can't be used.
+  bool Reload(const std::vector<std::string>& files);
   /// Writes the files of all groups that have changed. Returns false when a file could not be written. When
   /// this returns true, every change made before the call is on disk, even if another thread was just writing
   /// it. The first failed save of a file raises errorCannotSave. Further ones do not, until the file could be

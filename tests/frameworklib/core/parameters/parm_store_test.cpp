@@ -15,6 +15,7 @@
 #include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/core/parameters/parm_files.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "support/host/temporary_folder.h"
@@ -99,6 +100,22 @@ TEST_F(ParmStore, WhatIsLoadedDuringAnEditOutlastsItsCancelling) {
   EXPECT_EQ(number.GetInt(), 7);
   EXPECT_TRUE(TWFparm::SaveAll(true));
   EXPECT_EQ(folder.read("A.par"), restored);
+}
+
+TEST_F(ParmStore, AReloadSparesTheFilesThatWereNotReplaced) {
+  const plat::TestClock clock;  // keeps the saver away
+  TWFparm& replaced = Int("A.x");
+  TWFparm& other = Int("B.x");
+  TWFparm::Load();
+  ASSERT_TRUE(TWFparm::SaveAll(false));
+  folder.write("A.par", "A.x=7\r\n");
+  replaced.SetInt(2);
+  other.SetInt(2);
+  EXPECT_TRUE(PARM_Reload({"Media/B.par", "a.par"}));
+  EXPECT_EQ(replaced.GetInt(), 7);
+  EXPECT_EQ(other.GetInt(), 2);
+  EXPECT_TRUE(TWFparm::SaveAll(false));
+  EXPECT_EQ(folder.read("B.par"), "B.x=2\r\n");
 }
 
 TEST_F(ParmStore, TakesOnlyNumbersThatTheProgramMayHaveStored) {
