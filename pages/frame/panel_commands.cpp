@@ -10,6 +10,7 @@
 #include "pages/frame/jog_cross.h"
 #include "pages/frame/menu_pages.h"
 #include "pages/frame/panel_events.h"
+#include "pages/kit/watches.h"
 
 namespace {
 
@@ -78,12 +79,20 @@ void SelectLanguage() {
 /// Asks the operator for name and password of a new account, and adds the account to the list. Returns the
 /// error to raise, or 0 when there is none. Giving up is no error.
 int AskForAccount(TWFaccounts::List list, int level) {
+  const LoginWatch login;
   const auto name = EfwPanelApi::AskText("<Enter user name>");
   if (!name || name->empty()) return 0;
   if (TheApp->AccountExists(*name)) return errorNameTaken;
   const auto password = EfwPanelApi::AskNewPassword("<Enter password>", "<Confirm password>");
+  if (!password) return 0;
+  // While the keyboard was open, the operator may have been logged out. Whoever stands at the panel now may
+  // have no right to add accounts.
+  if (login.Changed()) {
+    EfwPanelApi::ShowMessage("The account was not added!");
+    return 0;
+  }
   // AddAccount wants the password twice, to compare both. AskNewPassword has already compared what was typed.
-  return password ? TheApp->AddAccount(list, *name, *password, *password, level) : 0;
+  return TheApp->AddAccount(list, *name, *password, *password, level);
 }
 
 /// Lets the operator add an account with this access level.

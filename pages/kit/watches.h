@@ -2,10 +2,12 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <tuple>
 #include <utility>
 #include <vector>
 
 #include "frameworklib/automation/control/flag.h"
+#include "frameworklib/core/app.h"
 #include "platform/threads/shared.h"
 
 // A page whose controls depend on words of the machine notices by a watch when such a word changes. The watch
@@ -28,6 +30,23 @@ class ValueWatch {
  private:
   const plat::Shared<T>& word_;
   T seen_{};
+};
+
+/// Keeps who was logged in at the panel when this object was made, and tells when that has changed. A browser
+/// can log an operator in or out at any moment, also while a keyboard or a question is open.
+class LoginWatch {
+ public:
+  /// Returns the login of that moment.
+  [[nodiscard]] const TWFlogin& Seen() const { return seen_; }
+  [[nodiscard]] bool Changed() const {
+    const auto all = [](const TWFlogin& login) {
+      return std::tie(login.userName, login.userLevel, login.webLogin, login.loginTime);
+    };
+    return TheApp->login.with([&](const TWFlogin& now) { return all(now) != all(seen_); });
+  }
+
+ private:
+  TWFlogin seen_ = TheApp->login.get();
 };
 
 /// Watches a set of up to 32 flags.

@@ -41,10 +41,13 @@ void LogIn() {
 }
 
 void ChangePassword() {
+  const LoginWatch login;
   const auto password = EfwPanelApi::AskNewPassword("<Enter password>", "<Confirm password>");
-  // The login is read only now. If the operator was logged out while the keyboard was open, the name is empty
-  // and no password changes.
-  if (password) TheApp->ChangePassword(TheApp->login.get().userName, *password);
+  if (!password) return;
+  // While the keyboard was open, the operator may have been logged out, or a browser may have logged somebody
+  // else in. Then nobody knows any more who has typed the password.
+  if (login.Changed() || !TheApp->ChangePassword(login.Seen().userName, *password))
+    EfwPanelApi::ShowMessage("The password was not changed!");
 }
 
 /// Switches on or off that browsers have to log in.
@@ -59,7 +62,7 @@ void ToggleHttpAuthentication() {
 void UI_PAGE_Passwords2::Declare(PageBuilder& page) {
   constexpr std::uint32_t button = UI_BUTTON | UI_CENTER;
   constexpr std::uint32_t forAdmins = UI_LEVEL(levelAdministrator);
-  const int level = UserLevel();
+  const int level = login_.emplace().Seen().userLevel;
 
   page.Embed("MenuSettings", ID_PASSWORDS);  // the menu, with this page's button selected
   page.Add(ID_USER, "", UI_LABEL | UI_LEFT | UI_FONT_BIG, {2, 0, 5, 1});
@@ -88,7 +91,7 @@ void UI_PAGE_Passwords2::Declare(PageBuilder& page) {
 }
 
 void UI_PAGE_Passwords2::OnEnter() {
-  const TWFlogin login = TheApp->login.get();
+  const TWFlogin& login = login_->Seen();
   if (login.userLevel > levelNone) {
     const char* const level = levelNames[std::min(login.userLevel, levelDeveloper)];
     GetWidget(ID_USER).SetText("Logged as %s (%s)", login.userName.c_str(), level);
@@ -101,6 +104,8 @@ void UI_PAGE_Passwords2::OnEnter() {
 }
 
 void UI_PAGE_Passwords2::Refresh(bool /*timerTick*/) {
+  // A browser can log somebody in or out while the page is shown.
+  if (login_->Changed()) return Redisplay();
   // Looks each time whether the operator has plugged in a USB stick with a newer list of accounts.
   Show(UserLevel() == levelNone && TheApp->CheckAccountsFile(offeredAdmins), {ID_UPDATEPASSWORDS});
   // A touch of the other options asks an operator who is no administrator to log in. These two are disabled

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
+
 #include "pages/kit/operator_page.h"
+#include "pages/kit/watches.h"
 
 /// The page on which operators log in and out, change their passwords and add accounts. It also has the
 /// settings that decide what needs a login.
@@ -15,4 +18,6 @@ class UI_PAGE_Passwords2 final : public OperatorPage {
 
  private:
   void Declare(PageBuilder& page) override;
+
+  std::optional<LoginWatch> login_;  ///< made when the page is declared
 };

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QImage>
+#include <deque>
 #include <string>
 #include <vector>
 
@@ -192,6 +193,32 @@ TEST_F(PagesTest, OperatorsKeepTheirAccounts) {
   EXPECT_EQ(levelOf("Ann", "one"), levelPowerUser) << "an empty password counts as cancelled";
   Tap(ID_CHANGEPASSWORD, {"new", "new"});
   EXPECT_EQ(levelOf("Ann", "new"), levelPowerUser);
+
+  // While somebody types, a browser logs the panel in. The name of that level is also that of an account.
+  app.AddAccount(TWFaccounts::users, "Admin", "his", "his", levelAdministrator);
+  for (const int button : {ID_CHANGEPASSWORD, ID_ADDUSER}) {
+    app.login.set({.userName = "Ann", .userLevel = levelPowerUser});
+    panel.ShowPage("");
+    std::deque<std::string> lines = {"sly", "sly"};
+    if (button == ID_ADDUSER) lines.emplace_front("Eve");
+    QTimer typist;
+    QObject::connect(&typist, &QTimer::timeout, [&] {
+      if (&TopWindow() == &panel) return;
+      if (lines.empty()) return TopWindow().EndModal(0);  // the box that tells of the refusal
+      app.login.set({.userName = "Admin", .userLevel = levelAdministrator, .webLogin = true});
+      const std::string line = lines.front();
+      lines.pop_front();
+      Type(line);
+    });
+    typist.start(0);
+    Tap(button);
+    EXPECT_TRUE(lines.empty());
+  }
+  EXPECT_EQ(levelOf("Admin", "his"), levelAdministrator);
+  EXPECT_EQ(levelOf("Ann", "new"), levelPowerUser);
+  EXPECT_FALSE(app.AccountExists("Eve"));
+  app.login.set({.userName = "Ann", .userLevel = levelPowerUser});
+  panel.ShowPage("");
 
   Tap(ID_ADDPOWERUSER, {"Bea", "two", "two"});
   EXPECT_EQ(levelOf("Bea", "two"), levelPowerUser);
