@@ -281,5 +281,7 @@ bool JobMotion::BringBeltBack() {
   // Media that has entered an external dryer is not pulled back.
   if (std::abs(way) <= YCounts(leastWay) || (way < 0 && Parm("Options.EnableExternalDryer").IsOn()))
     return true;
-  return CTRL_Execute(CMD_Y_POSITION | commandWait, way, moveRelative, YJogSpeed());
+  if (!CTRL_Execute(CMD_Y_POSITION | commandWait, way, moveRelative, YJogSpeed())) return false;
+  // For a way back the washer goes down, so it has to come up again.
+  return way > 0 || CTRL_PrepareFeed(direction_);
 }

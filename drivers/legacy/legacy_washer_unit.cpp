@@ -1,5 +1,8 @@
 #include "drivers/legacy/legacy_washer_unit.h"
 
+#include <utility>
+
+#include "drivers/reverse_motion.h"
 #include "model/words/plotter_words.h"
 
 namespace {
@@ -9,7 +12,8 @@ constexpr int raiseMs = 3500, lowerMs = 5500;
 
 }  // namespace
 
-Legacy_WasherUnit::Legacy_WasherUnit(std::string_view name, int id) : FieldDriver(name, id) {
+Legacy_WasherUnit::Legacy_WasherUnit(std::string_view name, int id, TWFdrvPtr belt, int beltAxis)
+    : FieldDriver(name, id), belt_(std::move(belt)), beltAxis_(beltAxis) {
   UseAxis(0);
   Plotter.motionUnit.raiseWasher = 0;
   Plotter.washer.WasherUpInput = 0;
@@ -29,12 +33,15 @@ void Legacy_WasherUnit::Process() {
   const bool raises = request_.target != 0;
   switch (state_.Get()) {
     case State::idle:
+      // The belt begins to run back, so a raised washer goes down.
+      if (Plotter.motionUnit.raiseWasher != 0 && GoesInReverse(belt_.get(), beltAxis_)) return TurnBack();
       return Begin();
     case State::wait:
       // A stop ends the mandate of a rising washer. Abandon then gives the request up, so whoever waits for
       // the washer gets a failure. From then on IsMoving returns false, and the washer goes down again. The
-      // same happens when the waiting caller has given the request up himself. No stop ends a move down.
-      if (raises && !raiseMandate_.get().Holds()) Abandon(0);
+      // same happens when the belt begins to run back, and when the waiting caller has given the request up
+      // himself. Nothing ends a move down.
+      if (raises && !MayRise()) Abandon(0);
       if (raises && !IsMoving(0)) return TurnBack();
       if (state_.HasLasted(raises ? raiseMs : lowerMs)) state_.Go(State::done);
       return;
@@ -46,9 +53,13 @@ void Legacy_WasherUnit::Process() {
   }
 }
 
-/// Sends the washer back down when the request to raise it was given up: after a stop, or by a caller who has
-/// waited in vain. The washer may already be nearly up, so it gets the whole time to go down. Only then the
-/// state `done` finishes the request, and the next request can begin.
+bool Legacy_WasherUnit::MayRise() const {
+  return raiseMandate_.get().Holds() && !GoesInReverse(belt_.get(), beltAxis_);
+}
+
+/// Sends the washer back down when the request to raise it was given up: after a stop, by a caller who has
+/// waited in vain, or because the belt runs back. The washer may already be up, so it gets the whole time to
+/// go down. Only then the state `done` finishes the request, and the next request can begin.
 void Legacy_WasherUnit::TurnBack() {
   Plotter.motionUnit.raiseWasher = 0;
   request_.target = 0;
@@ -61,8 +72,9 @@ void Legacy_WasherUnit::Begin() {
   if (next->motion != TWFmotion::move) return Refuse(0, *next);
   const bool raises = next->target != 0;
   // `raiseMandate_` is the mandate with which the washer was last asked to rise (see Move). A stop may have
-  // ended it while the request waited for its turn. The request then fails, and the washer stays where it is.
-  if (raises && !raiseMandate_.get().Holds()) return Abandon(0);
+  // ended it while the request waited for its turn, or the belt may run back. The request then fails, and the
+  // washer stays where it is.
+  if (raises && !MayRise()) return Abandon(0);
   request_ = *next;
   Plotter.motionUnit.raiseWasher = raises;
   const bool isThere = Plotter.washer.WasherUpInput == raises;

@@ -12,10 +12,14 @@
 /// to position 0 lowers the washer, and a move to any other position raises it. No sensor tells where the
 /// washer is. So a move ends when the washer has had the time to get there. A stop that comes while the
 /// washer rises sends it back down.
+///
+/// The washer does not touch a belt that runs back: it does not rise then, and goes down when the belt begins
+/// to run back.
 class Legacy_WasherUnit : public FieldDriver {
  public:
-  /// Has the washer lowered, and takes it for down from the beginning.
-  Legacy_WasherUnit(std::string_view name, int id);
+  /// Has the washer lowered, and takes it for down from the beginning. The belt is the axis `beltAxis` of
+  /// `belt`, which may be null.
+  Legacy_WasherUnit(std::string_view name, int id, TWFdrvPtr belt = nullptr, int beltAxis = 0);
 
   using TWFdrv::Move;
   /// Requests the washer up or down. Also notes the mandate of a request to raise it.
@@ -27,10 +31,16 @@ class Legacy_WasherUnit : public FieldDriver {
   /// In `wait` the washer is on its way up or down.
   enum class State { idle, wait, done };
 
+  /// Returns true while no stop has ended the mandate of the newest request to rise, and the belt does not
+  /// run back.
+  [[nodiscard]] bool MayRise() const;
   /// Takes the next request to the washer, if there is one, and sends the washer up or down.
   void Begin();
-  /// Sends a rising washer back down.
+  /// Sends a rising or raised washer back down.
   void TurnBack();
+
+  const TWFdrvPtr belt_;
+  const int beltAxis_;
 
   /// The present state, with the names that the monitors show. No state uses the last of these names.
   TimedState<State> state_{"Washer raise", "IDLE,WAIT,DONE,ERROR"};

@@ -6,6 +6,7 @@
 
 #include "drivers/controllers/impact67.h"
 #include "drivers/drives/m200.h"
+#include "drivers/reverse_motion.h"
 #include "frameworklib/core/app.h"
 #include "model/codes/error_flags.h"
 #include "model/words/plotter_words.h"
@@ -170,6 +171,7 @@ std::optional<TWFdrv::Request> WasherUnit::NextOf(Axis axis, TWFmotion motion) {
 /// water and brushes.
 void WasherUnit::Process() {
   WatchDrawer();
+  LeaveBeltThatRunsBack();
   emergency_.Write(Plotter.emergencyHalt);
   KeepDownWhatHasSunk();
   // A request to the axis `whole` only keeps its caller waiting while the axis `raise` moves the drawer, and
@@ -206,6 +208,18 @@ void WasherUnit::WatchDrawer() {
 
 // Up and down
 
+void WasherUnit::LeaveBeltThatRunsBack() {
+  // A washer that is on its way is left to StepRaise.
+  if (!raise_.Is(RaiseState::idle) || words.WasherRaiseOutput == 0 || !GoesInReverse(belt_.get(), 0)) return;
+  raiseRequest_ = {};  // this stands for a move down for which nobody waits
+  wholeTicket_ = 0;
+  isTurnedBack_ = false;
+  RunBrushes(false);
+  StopWashing();
+  words.WasherRaiseOutput = 0;
+  raise_.Go(RaiseState::run);
+}
+
 /// An emergency may cut the supply of the valve that raises the drawer. A drawer that has sunk must not rise
 /// by itself when the supply comes back.
 void WasherUnit::KeepDownWhatHasSunk() {
@@ -227,7 +241,7 @@ void WasherUnit::StepRaise() {
       }
       return;
     case RaiseState::wait:
-      if (!raise_.HasLasted(drainMs)) return;
+      if (!raise_.HasLasted(drainMs) && !GoesInReverse(belt_.get(), 0)) return;
       words.WasherRaiseOutput = 0;
       return raise_.Go(RaiseState::run);
     case RaiseState::run:
@@ -242,9 +256,14 @@ void WasherUnit::StepRaise() {
   }
 }
 
+bool WasherUnit::MayRise() const {
+  return raiseMandate_.get().Holds() && !GoesInReverse(belt_.get(), 0);
+}
+
 void WasherUnit::BeginRaise() {
-  // A stop may have come while this move waited for the end of the last one. Abandon makes the move fail.
-  if (!raiseMandate_.get().Holds()) {
+  // A stop may have come while this move waited for the end of the last one, or the belt may run back.
+  // Abandon makes the move fail.
+  if (!MayRise()) {
     Abandon(whole);
     return EndRaise();
   }
@@ -271,11 +290,11 @@ void WasherUnit::BeginLowering() {
 
 void WasherUnit::WaitForArrival() {
   constexpr int longestMs = 10'000;
-  // When this move was given up, somebody may already have asked for the next one. IsMoving and
-  // `raiseMandate_` then speak of the next move, and tell nothing about this one.
+  // When this move was given up, somebody may already have asked for the next one. IsMoving and MayRise then
+  // speak of the next move, and tell nothing about this one.
   const bool isNewest = CurrentRequest(raise, TWFmotion::move).ticket == raiseRequest_.ticket;
-  // A stop ends a move up, as if its caller had given it up.
-  if (isNewest && raiseRequest_.target != 0 && !raiseMandate_.get().Holds()) Abandon(whole);
+  // A stop ends a move up, as if its caller had given it up, and so does a belt that begins to run back.
+  if (isNewest && raiseRequest_.target != 0 && !MayRise()) Abandon(whole);
   // A washer whose move up was given up goes back down. TurnBack also changes the target, so from then on
   // this is a move down.
   if (raiseRequest_.target != 0 && !(isNewest && IsMoving(raise))) TurnBack();

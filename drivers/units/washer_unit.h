@@ -21,6 +21,9 @@
 /// A stop ends what moves. A drawer on its way up goes back down. The blade stays where it is, until the belt
 /// moves anew or the machine has become ready anew. Brushes that were switched on by hand stop.
 ///
+/// The washer does not touch a belt that runs back: it does not rise then, and goes down when the belt begins
+/// to run back. That also holds for a washer that is raised by hand on the page for diagnostics.
+///
 /// GetInfo answers infoErrorMessage and infoWarningMessage.
 class WasherUnit : public CompositeDriver {
  public:
@@ -74,16 +77,22 @@ class WasherUnit : public CompositeDriver {
   /// Lowers the washer and stops its brushes when somebody has pulled the drawer out. But the service can try
   /// the brushes meanwhile: ServeBrushRequests turns them again while they are switched on by hand.
   void WatchDrawer();
+  /// Lowers a raised washer when the belt begins to run back.
+  void LeaveBeltThatRunsBack();
   /// Keeps a drawer down that has sunk in an emergency.
   void KeepDownWhatHasSunk();
   /// Carries out the moves of the axis `raise`, which lift the washer against the belt and lower it.
   void StepRaise();
-  /// Begins to raise the washer. The move ends at once if a stop has come or the drawer is out.
+  /// Returns true while no stop has ended the mandate of the newest move of the drawer, and the belt does not
+  /// run back.
+  [[nodiscard]] bool MayRise() const;
+  /// Begins to raise the washer. The move ends at once if a stop has come, the belt runs back or the drawer
+  /// is out.
   void BeginRaise();
   /// Stops the brushes and begins to lower the washer.
   void BeginLowering();
   /// Called in each cycle until the washer is up or down. A washer on its way up is sent back down when its
-  /// caller has given the move up or a stop has come.
+  /// caller has given the move up, a stop has come or the belt begins to run back.
   void WaitForArrival();
   /// Sends a drawer that is on its way up back down.
   void TurnBack();

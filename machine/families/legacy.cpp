@@ -6,6 +6,7 @@
 #include "drivers/legacy/motion_plc.h"
 #include "frameworklib/core/app.h"
 #include "machine/families/families.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 #include "machine/units/unit_tasks.h"
 #include "model/machine_model.h"
@@ -50,7 +51,9 @@ void LEGACY_ConfigureMachine(PLOTTER& plotter) {
   if (ModelIs(models::withLegacyWasher)) {
     // The washer has no device of its own: the motion unit raises and lowers it. The task lowers the washer
     // when it has not been needed for some time.
-    plotter.Install(plotter.WasherDrv, std::make_shared<Legacy_WasherUnit>("Washer", /*id=*/0));
+    const MachineAxis belt = plotter.YAxis.Axis();
+    plotter.Install(plotter.WasherDrv,
+                    std::make_shared<Legacy_WasherUnit>("Washer", /*id=*/0, belt.driver, belt.index));
     plotter.AddUnitTask<WASHER_TimerTask>();
   }
 }

@@ -129,22 +129,11 @@ void PowerOff() {
   if (EfwPanelApi::AskYesNo("<Really power off printer>?") && !JobRuns()) PowerOffRequest = 1;
 }
 
-/// Lowers the washer, because the belt must not run backwards against it. Returns true when the washer is
-/// down, or when the machine has none.
-bool LowerWasher() {
-  constexpr int longestMoveSeconds = 30, down = 0;
-  if (!ModelIs(models::withWasher)) return true;
-  // The command would be rejected while somebody else is moving the washer.
-  CTRL_WaitForOthers(CMD_WASHER, longestMoveSeconds);
-  return CTRL_Execute(CMD_WASHER | commandWait, down);
-}
-
 /// Answers the button that moves the belt back: ends a media feed, and then moves the belt by the distance
 /// that the settings have for this button.
 void MoveBeltBack() {
   constexpr int relative = 1;  // the target is a distance, and not a position
   CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
-  if (!LowerWasher()) return;  // the belt must not run backwards against the washer
   // The rolls follow the belt only in automatic mode, so this mode is asked for here. The last command below
   // takes the request back. The rolls then leave the mode, unless somebody else still needs it.
   if (CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic)) {

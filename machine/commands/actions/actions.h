@@ -119,6 +119,9 @@ inline constexpr double cappingTolerance = 1.2;
 [[nodiscard]] bool WiperJogs();
 /// Returns true while a jog of the axis is requested or runs.
 [[nodiscard]] bool Jogs(const MachineAxis& axis);
+/// Lowers the washer, and waits until it is down, because the belt is about to run back and must not do so
+/// against the washer. Returns false when the washer has failed. Does nothing for a machine without a washer.
+[[nodiscard]] bool LowerWasher();
 /// Lets the washer's brushes turn again if they were stopped, and gives them half a second to start.
 void ResumeBrushes();
 /// Returns true while the belt is moved to measure the rolls (see FindRollDiameters).

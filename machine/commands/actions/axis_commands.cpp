@@ -229,12 +229,13 @@ Result MoveX(const CommandArguments& arguments) {
 Result MoveY(const CommandArguments& arguments) {
   // With this parameter a test prints while the media stands.
   if (Parm("TestWithoutFeeding").IsOn()) return Result::done;
-  // The washer's brushes stop at the end of a feed and in a pause. They turn again before the belt moves.
-  if (ModelIs(models::withWasher)) ResumeBrushes();
-
   const int position = arguments[0], mode = arguments[1], speed = arguments[2], extra = arguments[3];
   const MachineAxis y = ThePlotter->YAxis.Axis();
   AwaitLastMove(y);
+  const std::int64_t way = mode == moveAbsolute ? y.Words().Way(y.Words().position, position) : position;
+  if (way < 0 && !LowerWasher()) return Result::failed;
+  // The washer's brushes stop at the end of a feed and in a pause. They turn again before the belt moves.
+  if (ModelIs(models::withWasher)) ResumeBrushes();
   return StartMove(y, mode, position, speed, keepValue, keepValue, extra);
 }
 

@@ -1,5 +1,6 @@
 // The media feed, which moves the media until it is stopped, and the washer that cleans the belt.
 
+#include "drivers/reverse_motion.h"
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/drive_reset.h"
@@ -83,8 +84,8 @@ void ReportRollNotDown() {
 /// either. Returns false when a part has failed or a stop has come.
 [[nodiscard]] bool MakeWayFor(int direction) {
   if (!ModelIs(models::withWasher)) return true;
+  if (direction != feedingForward) return LowerWasher();
   CTRL_WaitForOthers(CMD_WASHER, usualSeconds);  // somebody may just be moving the washer
-  if (direction != feedingForward) return PutWasher(washerDown);
 
   const bool isWasherOn = Plotter.washer.status != 0;  // the operator's switch
   if (isWasherOn) {
@@ -133,6 +134,8 @@ void ShowFeedStopped() {
   // When an operator holds an arrow for this feed and lets go of it, the belt stops.
   const TWFmandate::Scope scope(TWFletGo::stops);
   const int way = direction == feedingForward ? directionForward : directionReverse;
+  // The rolls may have taken long to get ready, and somebody may have raised the washer meanwhile.
+  if (way == directionReverse && !LowerWasher()) return false;
   // Await returns as soon as the belt has started. It does not notice when the mandate ends just then.
   return !ErrorEvent().is_set() && Await(belt, SetJog(belt, true, way, YJogSpeed())) &&
          !TWFmandate::Current().HasEnded();
@@ -165,10 +168,19 @@ void ShowFeedStopped() {
   return false;
 }
 
+/// Waits until the belt does not run back any more, because the washer would not rise meanwhile. Returns
+/// false when a stop has come, or the way back takes longer than any that an operator can ask for.
+[[nodiscard]] bool AwaitEndOfWayBack() {
+  constexpr int pollMs = 20, longestMs = 180'000;
+  const MachineAxis belt = ThePlotter->YAxis.Axis();
+  return PollUntil([&] { return !GoesInReverse(belt.driver.get(), belt.index); }, pollMs, longestMs);
+}
+
 /// Begins to raise the washer against the belt. When the settings ask for an overrun, the belt first goes
 /// back by that distance. Then it returns slowly to its old place while the washer comes up, so the washer
 /// meets a belt that moves. If the belt fails on this way forward, the washer goes back down.
 Result RaiseWasher(const MachineAxis& washer) {
+  if (!AwaitEndOfWayBack()) return Result::failed;
   const std::int32_t overrun = YCounts(Parm("Settings.Belt.WasherOverrun").GetDouble());
   if (overrun != 0 && !CTRL_Execute(CMD_Y_POSITION | commandWait, -overrun, moveRelative, YJogSpeed())) {
     return Result::failed;
@@ -199,6 +211,13 @@ bool CTRL_IsFeeding() {
 }
 
 namespace actions {
+
+bool LowerWasher() {
+  // Before the washer rises, the thread that raises it may move the belt back. The washer is down then.
+  if (!ModelIs(models::withWasher) || IsClaimedByThisThread(CMD_WASHER)) return true;
+  CTRL_WaitForOthers(CMD_WASHER, usualSeconds);  // somebody may just be moving the washer
+  return PutWasher(washerDown);
+}
 
 void ResumeBrushes() {
   if (Plotter.washer.brushStop.exchange(0) != 0) CTRL_Delay(500);

@@ -564,6 +564,29 @@ TEST_F(LegacyMotion, AnswersQuestions) {
   EXPECT_EQ(TWFdrv::GetStatusText(driver.get(), 0).text, "Ready");
 }
 
+TEST_F(LegacyMotion, TheWasherLeavesABeltThatRunsBackAndDoesNotRiseAgainstIt) {
+  constexpr int beltAxis = 1;
+  struct Belt : TWFdrv {
+    Belt() : TWFdrv("Belt", 1) {}
+  };
+  const auto belt = std::make_shared<Belt>();
+  const TWFdrvPtr washer = Add(std::make_shared<Legacy_WasherUnit>("Washer", 0, belt, beltAxis));
+  StartAs();
+  const auto rises = [&] {
+    return TWFauto_Move(plat::forever, washer, 0, moveAbsolute, 1, 0, 0, 0, 0) == axisDone;
+  };
+  ASSERT_TRUE(rises());
+  belt->Move(beltAxis, moveRelative, -100, 0, 0, 0, 0);
+  RunFor(20);
+  EXPECT_FALSE(unit->output(Output::washer));
+  RunFor(5600);
+  EXPECT_EQ(Plotter.washer.WasherUpInput, 0);
+  EXPECT_FALSE(rises());
+  EXPECT_FALSE(unit->output(Output::washer));
+  belt->Finish(beltAxis, belt->CurrentRequest(beltAxis, TWFmotion::move).ticket);
+  EXPECT_TRUE(rises());
+}
+
 TEST_F(LegacyMotion, TheWasherTakesItsTravelTimeAndBeginsAnewWithTheMachine) {
   auto washer = Add(std::make_shared<Legacy_WasherUnit>("Washer", 0));
   StartAs();

@@ -128,6 +128,34 @@ TEST_F(Washer, WashesWhileItIsUpAndDrainsBeforeItGoesDown) {
   EXPECT_THAT(Errors(), IsEmpty());
 }
 
+TEST_F(Washer, LeavesABeltThatRunsBackAndDoesNotRiseAgainstIt) {
+  const auto stopBelt = [&](TWFmotion motion) { belt->Finish(0, belt->CurrentRequest(0, motion).ticket); };
+  ASSERT_EQ(MoveTo(1), 0);
+  belt->Jog(true, directionForward, 0, 0, 0);
+  RunFor(1000);
+  EXPECT_TRUE(drawer.IsOut());
+  belt->Jog(true, directionReverse, 0, 0, 0);
+  RunFor(50);
+  EXPECT_FALSE(drawer.IsOut());
+  RunFor(1000);
+  EXPECT_TRUE(drawer.IsIn());
+  EXPECT_EQ(inverter->rpm(), 0);
+  EXPECT_NE(MoveTo(1), 0);
+  EXPECT_TRUE(drawer.IsIn());
+
+  stopBelt(TWFmotion::jog);
+  ASSERT_TRUE(washer->Move(moveAbsolute, 1, 0, 0, 0, 0));
+  RunFor(Piston::stroke / 2);
+  belt->Move(moveRelative, -100, 0, 0, 0, 0);
+  RunFor(Piston::stroke / 2);
+  EXPECT_FALSE(drawer.IsOut());
+  RunFor(3000);
+  EXPECT_TRUE(drawer.IsIn());
+  stopBelt(TWFmotion::move);
+  EXPECT_EQ(MoveTo(1), 0);
+  EXPECT_THAT(Errors(), IsEmpty());
+}
+
 TEST_F(Washer, OpensEachValveForItsPartOfAMinute) {
   periodMs = 50;
   constexpr struct {

@@ -7,6 +7,7 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
+#include "machine/measures.h"
 #include "model/parameters.h"
 #include "model/records/counters.h"
 #include "model/words/shared_variables.h"
@@ -195,6 +196,25 @@ TEST(Media, AStopThatTurnsThePressureRollBackIsNoFaultOfTheRoll) {
     machine.CloseErrorBox();
     Plotter.introduction.pressureRoll = 0;
   }
+}
+
+class WasherOfModel : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Media, WasherOfModel, testing::Values(3, 13));
+
+TEST_P(WasherOfModel, IsDownForAWayBackAndRisesForAFeedThatIsAskedForMeanwhile) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  Plotter.washer.status = 1;
+  ASSERT_TRUE(Feed(feedingForward));
+  ASSERT_TRUE(Feed(feedingStopped));
+  ASSERT_TRUE(machine.IsOn("washer.up"));
+
+  const double start = machine.Value("belt");
+  CTRL_Execute(CMD_Y_POSITION, -YCounts(60), moveRelative, YJogSpeed());
+  EXPECT_FALSE(machine.IsOn("washer.up"));
+  EXPECT_TRUE(Feed(feedingForward));
+  EXPECT_TRUE(machine.IsOn("washer.up"));
+  EXPECT_LT(machine.Value("belt"), start - 40) << "the feed has waited for the whole way back";
 }
 
 TEST(Media, TheRollsAreAutomaticUntilTheLastUserGivesThatBack) {
