@@ -56,6 +56,13 @@ void CTRL_FollowWasherSwitch() {
   // - Up for a job: the washer has the caller's mandate.
   const TWFmandate ofFeed = TWFmandate::Endless().While(IsFedForward);
   const TWFmandate::Scope scope(!up ? TWFmandate::Endless() : isFed ? ofFeed : TWFmandate::Current());
+  // The brushes may still be stopped since the end of the last feed. During a job each advance lets them
+  // turn.
+  if (up && isFed) {
+    Plotter.washer.brushStop = 0;
+    // The feed may have ended just now, and the washer must not wash a belt that stands.
+    if (!IsFedForward()) Plotter.washer.brushStop = 1;
+  }
   std::ignore = StartMove(ThePlotter->WasherDrv.Axis(), moveAbsolute, up);  // 1 is up, 0 is down
 }
 

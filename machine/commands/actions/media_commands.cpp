@@ -110,9 +110,10 @@ void ReportRollNotDown() {
 /// as the operator has set it.
 void ShowFeedStopped() {
   CTRL_SetOutput(OutputCode::vacuum, JobRuns() ? Parm("Status.Vacuum").GetInt() : 0);
-  Plotter.washer.brushStop = 1;
   CTRL_SetOutput(OutputCode::mediaMovingLamp, 0);
   MediaFeeding.Set(feedingStopped);
+  // The brushes stop last, because CTRL_FollowWasherSwitch lets them turn while a feed is under way.
+  Plotter.washer.brushStop = 1;
 }
 
 /// Ends the feed. Returns true when the belt has come to rest.

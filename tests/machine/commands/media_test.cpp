@@ -6,6 +6,7 @@
 #include "../feeding.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/service.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "model/parameters.h"
@@ -215,6 +216,20 @@ TEST_P(WasherOfModel, IsDownForAWayBackAndRisesForAFeedThatIsAskedForMeanwhile) 
   EXPECT_TRUE(Feed(feedingForward));
   EXPECT_TRUE(machine.IsOn("washer.up"));
   EXPECT_LT(machine.Value("belt"), start - 40) << "the feed has waited for the whole way back";
+}
+
+TEST_P(WasherOfModel, WashesWhenItIsSwitchedOnInALaterFeed) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  ASSERT_TRUE(Feed(feedingStopped));
+  ASSERT_TRUE(Feed(feedingForward));
+  Parm("Status.Washer").SetInt(1);
+  CTRL_FollowWasherSwitch();
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.IsOn("washer.up"); }, 5000));
+  EXPECT_EQ(Plotter.washer.brushStop, 0);
+  ASSERT_TRUE(Feed(feedingStopped));
+  EXPECT_EQ(Plotter.washer.brushStop, 1);
 }
 
 TEST(Media, TheRollsAreAutomaticUntilTheLastUserGivesThatBack) {
