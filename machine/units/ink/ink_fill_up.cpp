@@ -83,6 +83,8 @@ INK_FillUpTask::INK_FillUpTask() : words_(ThePlotter->ink) {
     states_[ink].SetNames("Ink " + std::to_string(ink + 1) + " FillUp",
                           "IDLE, BEGIN, LOAD, READY_TO_PURGE, RAISE_PRESSURE, PURGE, READY_TO_DISCHARGE, "
                           "AIR_DISCHARGE, INK_LOADING, WAIT_DISCHARGE, END");
+    // After a restart of the machine nobody expects ink to be pressed out any more.
+    words_.fillUp[ink].request = 0;
     // A stop of the machine may have cut this fill-up short while the tank was under pressure. So the tank is
     // vented first.
     if ((words_.fillUpMask & BitOf(ink)) != 0) {
@@ -133,7 +135,7 @@ void INK_FillUpTask::Step(int ink) {
   switch (state.Get()) {  // the states without a function of their own are short
     case State::idle:
       if ((words_.fillUpMask & BitOf(ink)) != 0) {  // somebody has called INK_TakeBack
-        words_.fillUp[ink].mode = InkFillUp::loading;
+        words_.fillUp[ink].mode = InkFillUp::waiting;
         // Only a tank that is under pressure has to be vented before it gets its vacuum back.
         const bool isUnderPressure = CTRL_GetStatus(ForInk(StatusCode::positivePressureValve, ink)) != 0;
         state.Go(isUnderPressure ? State::airDischarge : State::end);
@@ -275,8 +277,12 @@ void INK_FillUpTask::Discharge(int ink) {
 
 void INK_FillUpTask::EndRound(int ink) {
   SetDisabled(ink, false);
-  words_.fillUp[ink].startTime = plat::now().seconds;
-  states_[ink].Go(words_.fillUp[ink].request ? State::load : State::end);
+  InkFillUp& record = words_.fillUp[ink];
+  record.startTime = plat::now().seconds;
+  // An ink that was only taken back has not begun a fill-up, so a request that has come meanwhile waits for
+  // the end.
+  const bool goesOn = record.request && record.mode == InkFillUp::loading;
+  states_[ink].Go(goesOn ? State::load : State::end);
 }
 
 void INK_FillUpTask::End(int ink) {

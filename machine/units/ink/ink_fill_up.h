@@ -32,8 +32,8 @@ void INK_TakeBack(InkSelection inks);
 /// later, during the emergency, stay open.
 class INK_FillUpTask final : public UnitTask {
  public:
-  /// Begins with idle inks. Only an ink whose fill-up was cut short by a stop of the machine begins with the
-  /// venting of its tank.
+  /// Begins with idle inks, and takes back all requests from before the start of the machine. Only an ink
+  /// whose fill-up was cut short by a stop of the machine begins with the venting of its tank.
   INK_FillUpTask();
   void Run() override;
 

@@ -27,7 +27,7 @@ inline constexpr std::uint8_t inkSupplyPmuIss = 9;
 /// The fill-up of one ink: how a new ink gets into its carriage tank and the heads.
 struct InkFillUp {
   /// In `waiting` the fill-up has not begun yet, because other inks that share the ink's pressure valves are
-  /// in the middle of a round.
+  /// in the middle of a round, or because the ink itself is being taken back under vacuum (INK_TakeBack).
   enum Mode : std::uint8_t { done = 0, loading = 1, waiting = 3 };
 
   TWFflag request;  ///< set while somebody wants the fill-up; whoever clears this flag ends the fill-up

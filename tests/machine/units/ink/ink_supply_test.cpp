@@ -185,9 +185,8 @@ TEST(InkLoading, IsEndedProperlyAfterARestart) {
   machine.plotter.ink.fillUp[0].request = 1;
   ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("tank.1") < 58; }));
   machine.Stop();
-  machine.plotter.ink.fillUp[0].request = 0;
   ASSERT_TRUE(machine.Start());
-  EXPECT_TRUE(EndLoading(machine));
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.plotter.ink.fillUpMask == 0; }, 15'000));
   EXPECT_TRUE(machine.RunUntil([&] { return std::abs(machine.Value("meniscus.1") - 35) < 1; }, 5000));
 }
 
