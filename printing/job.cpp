@@ -54,6 +54,8 @@ std::optional<std::string_view> Job::Refusal() const {
   if (!isUp || Plotter.emergencyHalt != 0 || ErrorEvent().is_set()) return "<Machine not ready>";
   if (!AxesAreReferenced() || CTRL_NeedsHoming() || CTRL_HasLostWiper()) return "<Initialization required>";
   if (ThePlotter->ink.cleaningRunning != 0) return "<Heads cleaning in progress>";
+  // The pressure unit has shut the inlets of the heads, which would run dry.
+  if (ThePlotter->pmu.fault != 0) return "<PMU unit fault>";
   return std::nullopt;
 }
 
