@@ -8,6 +8,7 @@
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "machine/units/cleaning/heads_cleaning.h"
+#include "machine/units/ink/ink_valves.h"
 #include "model/machine_model.h"
 #include "model/media_profile.h"
 #include "model/parameters.h"
@@ -23,6 +24,12 @@ namespace {
 plat::Shared<int> autoCleaningKind;    ///< a CleaningKind
 plat::Shared<int> autoCleaningMetres;  ///< the printed metres between two cleanings; 0: no cleaning
 
+/// Returns true when an automatic cleaning takes this colour. A colour whose ink is out of service stays
+/// selected, but takes no part.
+bool IsCleaned(int ink) {
+  return Parm("Color%dAutoCleaning", ink).IsOn() && INK_IsUsable(ink);
+}
+
 /// Selects the colours of the automatic cleaning for as long as this object lives. A cleaning always takes
 /// the colours that are selected for a cleaning by hand. So these parameters are overwritten, and get the
 /// operator's own choice back afterwards.
@@ -31,7 +38,7 @@ class AutoCleaningSelection {
   AutoCleaningSelection() {
     for (int ink = 0; ink < inkChannelLimit; ++ink) {
       byHand_[ink] = Parm("Color%dManualCleaning", ink).GetInt();
-      Parm("Color%dManualCleaning", ink).SetInt(Parm("Color%dAutoCleaning", ink).GetInt());
+      Parm("Color%dManualCleaning", ink).SetInt(IsCleaned(ink));
     }
   }
   ~AutoCleaningSelection() {
@@ -42,10 +49,10 @@ class AutoCleaningSelection {
   std::array<int, inkChannelLimit> byHand_{};  ///< what the operator has selected for a cleaning by hand
 };
 
-/// Returns true when at least one colour is selected for the automatic cleaning.
+/// Returns true when an automatic cleaning takes at least one colour.
 bool CleansAnyColour() {
   for (int ink = 0; ink < InkChannelCount; ++ink) {
-    if (Parm("Color%dAutoCleaning", ink).IsOn()) return true;
+    if (IsCleaned(ink)) return true;
   }
   return false;
 }

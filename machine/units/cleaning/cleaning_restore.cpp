@@ -117,7 +117,7 @@ HeadsCleaning::Restore HeadsCleaning::OpenInlets() {
   int ink = 0;
   for (int pass = 0; pass < mostPasses; ++pass) {
     if (wiped_[ink]) {
-      if (opens) INK_SetOutput(OutputCode::inkValveA, ink, InkChannelInUse(ink));
+      if (opens) INK_SetOutput(OutputCode::inkValveA, ink, INK_IsUsable(ink));
       ++ink;
     }
     if (ink >= InkChannelCount || !Wait(passMs)) return Restore::done;
