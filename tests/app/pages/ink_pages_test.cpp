@@ -74,6 +74,22 @@ TEST(CleaningPage, CleansTheChosenColoursWhileNothingForbidsIt) {
   EXPECT_EQ(program.Page(), "LocalModePage");
 }
 
+TEST(CleaningPage, TheButtonOfTheCappingsPumpsGoesOutWithThem) {
+  TestProgram program(vxk);
+  ASSERT_TRUE(program.StartAndHome());
+  program.Give(ID_CLEANING);
+  const TWFflag& pump = Plotter.inkSupply.purge[0];
+  program.Tap(ID_CAPPING_PUMPS);
+  ASSERT_TRUE(program.RunUntil([&] { return pump && program.State(ID_CAPPING_PUMPS) == 1; }, 5000));
+  program.Tap(ID_CLEANCOLOR1[0]);
+  program.Tap(ID_HEAD_CLEANING_SOFT);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_FALSE(pump);
+  EXPECT_TRUE(program.RunUntil([&] { return program.State(ID_CAPPING_PUMPS) == 0; }, 2000));
+  program.Tap(ID_CAPPING_PUMPS);
+  EXPECT_TRUE(program.RunUntil([&] { return pump != 0; }, 5000)) << "the next touch counts";
+}
+
 TEST(CleaningPage, HeadsThatACoverLeavesUncappedAreToldOutsideMaintenance) {
   TestProgram program(vx3);
   ASSERT_TRUE(program.StartAndHome());
