@@ -91,8 +91,9 @@ TWFhttpResult TWF_HTTP_HTML_AccessControl::Handle(const TWFhttpRequest& request)
     level = levelNone;
     // The page's button "Logout" asks with a login that belongs to no account, because a browser forgets its
     // own login when the server refuses another one. Usually the server refuses such a request before it gets
-    // here. Where the pages are open to everybody, the request has to be refused here.
-    if (request.userName.empty()) result = TWFhttpResult::unauthorised;
+    // here. Where the pages are open to everybody, the request has to be refused here. Only the button sends
+    // the argument "_". Whoever types the path has no login to forget, and gets the page.
+    if (request.userName.empty() && request.HasArgument("_")) result = TWFhttpResult::unauthorised;
   }
   // If what the client asked for was refused, the reply is this refusal in place of the page.
   if (result != TWFhttpResult::done) return result;

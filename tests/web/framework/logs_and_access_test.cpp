@@ -104,7 +104,8 @@ TEST_F(WebPages, TheBrowserLogsTheMachineInAndOut) {
   EXPECT_THAT(Get("/access_logout", 1), AllOf(HasSubstr("Clear-Site-Data"), Not(HasSubstr("Logged as"))));
   EXPECT_EQ(app.login.get().userLevel, levelNone);
   app.httpAuthDisabled = 1;
-  EXPECT_EQ(StatusLine(Get("/access_logout")), unauthorised) << "the browser would keep its login";
+  EXPECT_EQ(StatusLine(Get("/access_logout?_=1")), unauthorised) << "the browser would keep its login";
+  EXPECT_THAT(StatusLine(Get("/access_logout")), HasSubstr("200")) << "typed by somebody without a login";
 }
 
 }  // namespace
