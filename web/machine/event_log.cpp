@@ -82,6 +82,20 @@ bool StoreForm(const TWFhttpRequest& request) {
   return SaveEventList();
 }
 
+/// The hidden field by which the form tells which values it was opened with.
+constexpr const char* openedWith = "OPENED_WITH";
+
+/// Returns a number that stands for all values that the form shows now. When one of them changes, the number
+/// becomes another.
+std::string PresentValues() {
+  std::string values;
+  for (const Option& option : options) values += Parm(option.parameter).Format(TWFparm::forFile) + '\n';
+  for (const EventReason& reason : TheEventList.GetReasons()) {
+    values += fmt::format("{} {} {}\n", reason.code, reason.remarksRequired, reason.description);
+  }
+  return std::to_string(CRC32_Compute(values));
+}
+
 /// Returns the HTML attribute that ticks a box, or an empty text when the option is off.
 const char* CheckedIf(bool isOn) {
   return isOn ? " checked" : "";
@@ -137,14 +151,26 @@ bool TWF_HTTP_HTML_EventLog_Settings::ChangesSomething(const TWFhttpRequest& req
 }
 
 TWFhttpResult TWF_HTTP_HTML_EventLog_Settings::Handle(const TWFhttpRequest& request) {
-  const bool isUnsaved = ChangesSomething(request) && !StoreForm(request);
+  const bool isApplied = ChangesSomething(request);
+  // The form sends all values, also those that its reader has not touched. So if somebody else has changed
+  // one of them since the form was opened, the form would take that change back. A script may send no such
+  // field, and is always obeyed.
+  const std::string present = PresentValues();
+  const bool isOutdated = isApplied && request.GetString(openedWith, present) != present;
+  const bool isUnsaved = isApplied && !isOutdated && !StoreForm(request);
   SetStyle(style);
   Body("root", "fluid");
   Navbar("Event log settings");
   EndNavbar();
+  if (isOutdated) {
+    Alert(
+        "warning", "Nothing was changed!",
+        "Somebody else has changed these settings since you opened the page. It now shows them as they are.");
+  }
   if (isUnsaved) Alert("danger", "Not saved!", "The reasons could not be written to their file.");
   Printf("<form name='setup_eventlog_apply' action='setup_eventlog_apply' method='POST' %s>\r\n",
          formCharset);
+  Write(fmt::format("<input type='hidden' name='{}' value='{}'>\r\n", openedWith, PresentValues()));
   Write("<div class='row'><div class='col-xs-6'>\r\n");
   WriteOptions();
   Write("</div><div class='col-xs-6'>\r\n");

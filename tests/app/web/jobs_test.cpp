@@ -158,6 +158,22 @@ TEST_F(WebJobs, EventsGoByTimeAndTheirSettingsOnlyByTheForm) {
   EXPECT_TRUE(Parm("Settings.EventLog.CreateIdlePrintJob").IsOn());
   EXPECT_EQ(Parm("Settings.EventLog.RemoteModeTimeout").GetInt(), 0);
   EXPECT_EQ(Parm("Settings.EventLog.MinimumPauseTime").GetInt(), 45);
+
+  // Meanwhile another administrator has added a reason.
+  ASSERT_TRUE(browser.Open("setup_eventlog"));
+  EventList::Reasons reasons = TheEventList.GetReasons();
+  reasons[4] = {8, false, "Lunch"};
+  TheEventList.SetReasons(reasons);
+  browser.Fill("[name=DESCRIPTION_3]", "Tea");
+  browser.Click("[type=submit]");
+  EXPECT_TRUE(browser.AwaitText(".alert", "Nothing was changed!"));
+  EXPECT_EQ(TheEventList.GetReasons(), reasons);
+  // The page has his reason now, so the form counts again.
+  browser.Fill("[name=DESCRIPTION_3]", "Tea");
+  browser.Click("[type=submit]");
+  ASSERT_TRUE(browser.Await("document.querySelector('.alert') === null"));
+  EXPECT_EQ(TheEventList.GetReasons()[3].description, "Tea");
+  EXPECT_EQ(TheEventList.GetReasons()[4].description, "Lunch");
 }
 
 TEST_F(WebJobs, AnAbortWithoutAJobLocksNothingAndPowerGoesOffOnlyWhenAllowed) {
