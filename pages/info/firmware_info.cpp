@@ -13,6 +13,7 @@
 #include "model/machine_info.h"
 #include "model/machine_model.h"
 #include "model/records/counters.h"
+#include "model/words/job_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/kit/usb_stick.h"
 #include "platform/clock.h"
@@ -31,16 +32,25 @@ struct ChosenFile {
   std::string name, path;
 };
 
+/// Returns true when no job runs. Otherwise tells the operator why his touch does nothing.
+bool IsIdle() {
+  if (!JobRuns()) return true;
+  EfwPanelApi::ShowMessage("Printer is not idle!");
+  return false;
+}
+
 /// Lets the operator choose one of the stick's files whose names match `patterns`, and then confirm his
 /// choice. The list opens at `button`, and the name of the chosen file is appended to `question`. Returns
-/// nothing when he chooses or confirms no file, or when the stick is gone.
+/// nothing when he chooses or confirms no file, or when the stick is gone. Also returns nothing while a job
+/// runs, because the caller ends the program, or stops the unit through which print data can come.
 std::optional<ChosenFile> ChooseFile(std::initializer_list<std::string_view> patterns, ControlId button,
                                      const char* title, const char* question) {
   const auto stick = UsbStick::Find();
-  if (!stick) return std::nullopt;
+  if (!stick || !IsIdle()) return std::nullopt;
   const std::vector<std::string> names = stick->List(patterns);
   const auto index = EfwPanelApi::AskChoice(title, names, button);
   if (!index || !EfwPanelApi::AskYesNo(question + names[*index])) return std::nullopt;
+  if (!IsIdle()) return std::nullopt;  // a job may have begun during the questions
   return ChosenFile{names[*index], stick->Path(names[*index])};
 }
 

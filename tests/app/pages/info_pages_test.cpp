@@ -12,6 +12,7 @@
 #include "model/records/head_history.h"
 #include "model/records/printed_jobs.h"
 #include "model/words/ink_channels.h"
+#include "model/words/job_state.h"
 #include "support/host/full_disk.h"
 #include "support/test_program.h"
 
@@ -115,6 +116,19 @@ TEST_F(InfoPages, AnInstallerEndsTheRunOnlyWhenItWasCopied) {
   Choose(ID_SOFTWAREUPDATE, "TW-CalorX-3.exe");
   program.AwaitEnd();
   EXPECT_EQ(plat::read_file("C:/Updates/fw_update.pkg"), "installer");
+}
+
+TEST_F(InfoPages, NothingIsInstalledOrRestoredIntoAJob) {
+  PutOnStick("Navigo-2.1.exe", "installer");
+  JobState = JobStateCode::heating;
+  program.Tap(ID_SOFTWAREUPDATE);
+  program.AnswerBox("Printer is not idle!", "Ok");
+  JobState = JobStateCode::idle;
+  program.Choose(ID_SOFTWAREUPDATE, "Navigo-2.1.exe");
+  JobState = JobStateCode::heating;
+  program.Answer("Yes");
+  program.AnswerBox("Printer is not idle!", "Ok");
+  JobState = JobStateCode::idle;
 }
 
 TEST_F(InfoPages, TheListsShowTheNewestJobFirstAndEachHeadOnce) {
