@@ -252,6 +252,7 @@ void EfwApp::ShutDown(int panelResult) {
     RecordPowerOff();
     SaveJobRecord();
     SaveCounters();
+    MEDIA_SaveChanges();  // the page of the media profiles may still be open
     SaveWaitingFiles();
     // Until the web server stops, browsers can still read which inks are loaded. That list can be out of
     // date, for example after a change of the number of colours. This call makes it anew, but saves nothing.
@@ -349,6 +350,7 @@ TWFrestoreResult EfwApp::RestoreBackup(std::string_view path, const TWFbackupSel
   SaveJobRecord();
   SaveCounters();
   SaveWaitingFiles();
+  MEDIA_SaveChanges();
   TWFrestoreResult result = TWFapp::RestoreBackup(path, selection, message);
   // The page may need other controls with the restored parameters, so it is built anew. If the parameters are
   // not loaded yet, the boot thread will show a page once it has loaded them.

@@ -34,9 +34,13 @@ constexpr std::size_t longestName = 63;    ///< in bytes; the current name is st
 constexpr std::size_t mostProfiles = 512;  ///< in the list from which the operator chooses
 constexpr float safeHeadGap = 10;          ///< mm; keeps the heads clear of any media
 
-/// The record that was read last. Some of its bytes belong to no field, and are written back as they were.
-/// Only used under LockDataFiles.
-std::string loadedRecord(recordSize, '\0');
+// These variables are only used under LockDataFiles.
+/// The record that was read last, or written last into the current profile's file. Some of its bytes belong
+/// to no field, and are written back as they were.
+std::string storedRecord(recordSize, '\0');
+/// The name of the profile whose values CurrentMedia holds. Empty until the first profile is loaded, and
+/// after the profile was deleted.
+std::string usedName;
 
 /// The path of the current profile's file while the disk has refused to save CurrentMedia there. Otherwise
 /// empty. Only used under LockDataFiles.
@@ -83,7 +87,7 @@ void Put(std::string& record, std::size_t offset, T value) {
 
 /// Returns a record with the present values of CurrentMedia. To be called under LockDataFiles.
 std::string CurrentRecord() {
-  std::string record = loadedRecord;
+  std::string record = storedRecord;
   ForEachField([&](std::size_t offset, const auto& word, TWFparm&) { Put(record, offset, word.load()); });
   return record;
 }
@@ -93,7 +97,7 @@ std::string CurrentRecord() {
 /// be called under LockDataFiles.
 void MakeCurrent(const std::string& record) {
   SetUnsavedPath({});  // values that could not be saved are replaced now, so none are left to save
-  loadedRecord = record;
+  storedRecord = record;
   ForEachField([&]<class T>(std::size_t offset, plat::Shared<T>& word, TWFparm& parm) {
     word = Get<T>(record, offset);
     parm.LoadBound();  // the parameter takes the new value over
@@ -169,7 +173,8 @@ bool IsDefault(std::string_view name) {
 }
 
 /// Stores the name of the current profile, with the letter case that it has in the list of profiles. `name`
-/// may have another letter case, because files are found without regard to it.
+/// may have another letter case, because files are found without regard to it. CurrentMedia stays as it is,
+/// so the caller has to load the profile before or after this call.
 void SetCurrentName(std::string_view name) {
   const std::vector<std::string> names = StoredNames();
   // Two names may differ only in their letter case, so a name that is exactly the same goes first.
@@ -179,7 +184,66 @@ void SetCurrentName(std::string_view name) {
         std::ranges::find_if(names, [&](const auto& one) { return plat::equal_ignoring_case(one, name); });
   }
   const std::string listed(IsDefault(name) ? defaultMediaName : stored != names.end() ? *stored : name);
+  // MEDIA_FollowName is called for each change of the name. It finds the name in use, and does nothing.
+  usedName = listed;
   if (listed != MEDIA_CurrentName()) Parm("Status.CurrentMediaName").SetFromText(listed);
+}
+
+/// Puts the content of a profile's file into CurrentMedia, and makes the profile the current one. Returns
+/// what is wrong with the content, or null. To be called under LockDataFiles.
+const char* TakeProfile(std::string_view name, std::string_view bytes) {
+  const char* const damage = DamageOf(bytes);
+  // Values that are missing at the end of a file that is too short stay as they are now.
+  std::string record = CurrentRecord();
+  bytes.copy(record.data(), recordSize);
+  damage ? LimitDamagedRecord(record) : LimitSoundRecord(record);
+  MakeCurrent(record);
+  // A file of the full length makes its profile the current one, even if the CRC is wrong. After a shorter
+  // file the current name stays. That is mostly `name` already, because most callers pass the current name.
+  if (bytes.size() == fileSize) {
+    SetCurrentName(name);
+  } else if (name == MEDIA_CurrentName()) {
+    usedName = name;
+  }
+  return damage;
+}
+
+/// Tells the operator of a damaged profile, or shows the values of a sound one. `damage` is what TakeProfile
+/// has returned. Returns what MEDIA_LoadProfile has to return. To be called without a lock, because it raises
+/// an error or calls the panel.
+int TellLoaded(std::string_view name, const char* damage) {
+  if (damage) {
+    if (TheApp) TheApp->RaiseErrorText(errorInvalidData, fmt::format("Media: {}\n{}", name, damage));
+    return -1;
+  }
+  MEDIA_ScanProfiles(/*upgrade=*/false);  // the profile may be new, and not yet in the list of profiles
+  UI_PostOrRun([] {
+    if (ThePanel) ThePanel->RefreshPages(/*timerTick=*/false);
+  });
+  return 0;
+}
+
+/// Writes CurrentMedia into the file of the profile `name`. When that fails, returns the path for the
+/// error that the caller has to raise. To be called under LockDataFiles.
+std::optional<std::string> WriteCurrent(std::string_view name) {
+  TWFlogger::Printf(MainAppLog(), "saving media...");
+  const auto path = MEDIA_ProfilePath(name);
+  const std::string record = CurrentRecord();
+  const bool isSaved = path && WriteProfile(*path, record);
+  // Only the current profile can be saved again later, because CurrentMedia does not keep the values of any
+  // other profile.
+  if (path && name == usedName) {
+    SetUnsavedPath(isSaved ? std::string() : *path);
+    if (isSaved) storedRecord = record;
+  }
+  return isSaved ? std::nullopt : std::optional(path.value_or(std::string(name)));
+}
+
+/// Writes CurrentMedia into the file of its own profile, if the file lacks a change. Returns what
+/// WriteCurrent returns, or nothing when there is nothing to write. To be called under LockDataFiles.
+std::optional<std::string> WriteChanges() {
+  const bool hasChanges = CurrentRecord() != storedRecord || !MEDIA_ProfileExists(usedName);
+  return hasChanges && !usedName.empty() ? WriteCurrent(usedName) : std::nullopt;
 }
 
 /// Makes the file of the profile "Default". If "Default" is the current profile, CurrentMedia gets its
@@ -196,6 +260,7 @@ bool CreateDefault(const std::string& path) {
     // record directly, so the record is corrected first.
     LimitSoundRecord(record);
     MakeCurrent(record);
+    usedName = defaultMediaName;
   }
   return true;
 }
@@ -247,41 +312,54 @@ int MEDIA_LoadProfile(std::string_view name) {
   const auto path = MEDIA_ProfilePath(name);
   const auto bytes = path ? ReadProfile(*path) : std::nullopt;
   if (!bytes) return -1;
-
-  const char* const damage = DamageOf(*bytes);
-  // Values that are missing at the end of a file that is too short stay as they are now.
-  std::string record = CurrentRecord();
-  bytes->copy(record.data(), recordSize);
-  damage ? LimitDamagedRecord(record) : LimitSoundRecord(record);
-  MakeCurrent(record);
-  // A file of the full length makes its profile the current one, even if the CRC is wrong. After a shorter
-  // file the current name stays. That is mostly `name` already, because most callers pass the current name.
-  if (bytes->size() == fileSize) SetCurrentName(name);
+  const char* const damage = TakeProfile(name, *bytes);
   lock.unlock();  // no lock may be held while an error is raised or the panel is called
+  return TellLoaded(name, damage);
+}
 
-  if (damage) {
-    if (TheApp) TheApp->RaiseErrorText(errorInvalidData, fmt::format("Media: {}\n{}", name, damage));
-    return -1;
+void MEDIA_FollowName() {
+  auto lock = LockDataFiles();
+  const std::string name = MEDIA_CurrentName();
+  if (name == usedName) return;
+  const auto path = MEDIA_ProfilePath(name);
+  const auto bytes = path ? ReadProfile(*path) : std::nullopt;
+  if (!bytes) {
+    // Without a file there are no values to use. So the profile that is in use stays the current one.
+    if (!usedName.empty()) SetCurrentName(usedName);
+    return;
   }
-  MEDIA_ScanProfiles(/*upgrade=*/false);  // the profile may be new, and not yet in the list of profiles
-  UI_PostOrRun([] {
-    if (ThePanel) ThePanel->RefreshPages(/*timerTick=*/false);
-  });
-  return 0;
+  const auto unsaved = WriteChanges();
+  const char* const damage = TakeProfile(name, *bytes);
+  lock.unlock();  // no lock may be held while an error is raised or the panel is called
+  if (unsaved) ReportFailedSave(*unsaved);
+  TellLoaded(name, damage);
+  // The fields of a page show new values only once the page is displayed anew. A page on which the operator
+  // has chosen the profile does that itself.
+  if (ThePanel && !UI_IsGuiThread()) ThePanel->ShowPage("");
+}
+
+std::string MEDIA_WhyNotCurrent(std::string_view name) {
+  if (!MEDIA_ProfileExists(name)) return "There is no such media profile.";
+  // The operator means the value that he is typing for the present profile.
+  bool isEditing = false;
+  ForEachField([&](std::size_t, const auto&, const TWFparm& parm) { isEditing |= parm.IsEditing(); });
+  return isEditing ? "It is being changed on the panel." : "";
 }
 
 int MEDIA_SaveProfile(std::string_view name) {
-  TWFlogger::Printf(MainAppLog(), "saving media...");
-  const auto path = MEDIA_ProfilePath(name);
   auto lock = LockDataFiles();
-  const bool isSaved = path && WriteProfile(*path, CurrentRecord());
-  // Only the current profile can be saved again later, because CurrentMedia does not keep the values of any
-  // other profile.
-  if (path && name == MEDIA_CurrentName()) SetUnsavedPath(isSaved ? std::string() : *path);
-  if (isSaved) return 0;
+  const auto unsaved = WriteCurrent(name);
   lock.unlock();  // no lock may be held while an error is raised
-  ReportFailedSave(path.value_or(std::string(name)));
+  if (!unsaved) return 0;
+  ReportFailedSave(*unsaved);
   return -1;
+}
+
+void MEDIA_SaveChanges() {
+  auto lock = LockDataFiles();
+  const auto unsaved = WriteChanges();
+  lock.unlock();  // no lock may be held while an error is raised
+  if (unsaved) ReportFailedSave(*unsaved);
 }
 
 void MEDIA_SaveUnsavedProfile() {
@@ -296,6 +374,7 @@ bool MEDIA_RemoveProfile(std::string_view name) {
   if (plat::remove_file(*path)) {
     WriteFilter_CommitFile(*path);  // otherwise a write-protected disk has the file again after a restart
     if (*path == unsavedPath) SetUnsavedPath({});
+    if (name == usedName) usedName.clear();  // otherwise the next save would bring the profile back
     return true;
   }
   lock.unlock();  // no lock may be held while an error is raised

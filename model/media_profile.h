@@ -51,9 +51,21 @@ int MEDIA_ScanProfiles(bool upgrade);
 /// CurrentMedia gets what could be read of it, but with a head gap that keeps the heads clear of any media.
 /// The name of the current profile stays as it was if the damaged file is too short.
 int MEDIA_LoadProfile(std::string_view name);
+/// Makes the machine use the profile that "Status.CurrentMediaName" names. Before that, saves what was
+/// changed of the former profile. Does nothing when the machine already uses that profile. When the profile
+/// has no file, the parameter gets the former name back. This function is called after each change of the
+/// parameter, whoever has made it, so nobody else needs to call it.
+void MEDIA_FollowName();
+/// Returns why a browser must not make the profile `name` the current one now, as a sentence for its user.
+/// Returns an empty text when nothing speaks against that.
+[[nodiscard]] std::string MEDIA_WhyNotCurrent(std::string_view name);
 /// Writes CurrentMedia into the file of the profile `name`. Returns 0, or -1 when that fails, which also
 /// raises errorCannotSave.
 int MEDIA_SaveProfile(std::string_view name);
+/// Writes CurrentMedia into the file of its own profile, if the file lacks a change. Whoever has changed a
+/// value calls this function, and not MEDIA_SaveProfile with the current name: somebody else may just have
+/// changed that name. A failure raises errorCannotSave.
+void MEDIA_SaveChanges();
 /// Writes the current profile's file if the disk has refused it before.
 void MEDIA_SaveUnsavedProfile();
 /// Deletes a profile's file, but never that of "Default". Returns true when the file was deleted. A file that

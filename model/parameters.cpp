@@ -11,7 +11,10 @@
 #include <vector>
 
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/parameters/parm_hooks.h"
 #include "model/machine_model.h"
+#include "model/media_profile.h"
+#include "model/words/job_state.h"
 
 using namespace catalogue;
 
@@ -105,6 +108,29 @@ TWFchoices Choices(std::string_view list) {
   return std::make_shared<const std::vector<std::string>>(std::move(choices));
 }
 
+/// Carries a parameter's new value into the machine. Nearly all parameters need no such call, because the
+/// machine reads their values when it needs them.
+void FollowChange(const TWFparm& parameter) {
+  if (&parameter == &Parm("Status.CurrentMediaName")) MEDIA_FollowName();
+}
+
+/// Returns why a browser must not set the parameter to this text now, or an empty text. The panel does not
+/// offer such a change at that time either.
+std::string WhyNotNow(const TWFparm& parameter, std::string_view text) {
+  const bool isMedia = &parameter == &Parm("Status.CurrentMediaName");
+  // The controllers of the heads and the belt's advances would no longer fit each other.
+  const bool isRows = &parameter == &Parm("Settings.ActiveHeadsRows");
+  if ((isMedia || isRows) && JobRuns()) return "It cannot be changed during a job.";
+  return isMedia ? MEDIA_WhyNotCurrent(text) : "";
+}
+
+/// Returns true for the switch of a unit whose output follows only the command of the panel's button.
+bool SwitchesUnit(const TWFparm& parameter) {
+  constexpr ParmHandle switches[] = {"Status.Widener",    "Status.Extraction", "Status.Dryer",
+                                     "Status.BeltHeater", "Status.Vacuum",     "Status.IR"};
+  return std::ranges::any_of(switches, [&](ParmHandle one) { return &parameter == &Parm(one); });
+}
+
 }  // namespace
 
 ParameterCatalogue::ParameterCatalogue() {
@@ -139,9 +165,15 @@ ParameterCatalogue::ParameterCatalogue() {
     parm.InitText(name, row.defaultText, row.word ? row.word + i : nullptr, id, row.format, row.excluded,
                   Choices(row.choices));
   });
+  ParmHooks.onChange = FollowChange;
+  ParmHooks.whyNotNow = WhyNotNow;
+  ParmHooks.switchesUnit = SwitchesUnit;
 }
 
 ParameterCatalogue::~ParameterCatalogue() {
+  ParmHooks.onChange = nullptr;
+  ParmHooks.whyNotNow = nullptr;
+  ParmHooks.switchesUnit = nullptr;
   std::ranges::fill(slots, nullptr);
 }
 

@@ -31,7 +31,8 @@ void MEDIA_DeleteProfile() {
   const std::string name = MEDIA_CurrentName();
   if (name == defaultMediaName || !Confirm("<Delete media>", name) || !MEDIA_RemoveProfile(name)) return;
   // The current profile is gone, so the scan makes "Default" the current name. That stays so even when the
-  // file of "Default" is damaged and can't be loaded below.
+  // file of "Default" is damaged and can't be loaded below. But if a browser has chosen another profile while
+  // the question was open, that profile stays the current one.
   MEDIA_ScanProfiles(/*upgrade=*/false);
-  MEDIA_LoadProfile(defaultMediaName);
+  MEDIA_LoadProfile(MEDIA_CurrentName());
 }

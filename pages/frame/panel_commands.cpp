@@ -5,7 +5,6 @@
 
 #include "frameworklib/core/app.h"
 #include "heads/heads.h"
-#include "model/media_profile.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/frame/jog_cross.h"
 #include "pages/frame/menu_pages.h"
@@ -130,10 +129,6 @@ void RunPanelCommand(const TWFcommand& command) {
       {ID_SAVEPARMS, atOnce, [] { Open("LocalModePage", eventMaintenancePageLeft); }},
       {ID_CLEANING, atOnce, [] { Open("Cleaning", eventCleaningPage); }},
 
-      // The pages with the list of the media profiles load the chosen profile themselves. But such a page may
-      // have been left while its list was open, for example in an emergency. Without this row the machine
-      // would keep the values of the last profile, and the next change would save them under the new name.
-      {ID_MEDIANAME, atOnce, [] { MEDIA_LoadProfile(MEDIA_CurrentName()); }},
       {FromTo(ID_PRINTSTART, ID_PRINTWIDTH), atOnce, FitPrintArea},
       {ID_MEDIACODE, atOnce, RecordMediaCode},
       // A touch on the job's speed changes its unit, from m/h to m²/h or back.

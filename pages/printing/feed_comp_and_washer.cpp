@@ -14,7 +14,7 @@ namespace {
 void SaveAntiFoamTiming() {
   TWFlogger::Printf(MainAppLog(), "Antifoam changed: duration=%d, frequency=%d",
                     Parm("AntiFoamDuration").GetInt(), Parm("AntiFoamFrequency").GetInt());
-  MEDIA_SaveProfile(MEDIA_CurrentName());
+  MEDIA_SaveChanges();
 }
 
 }  // namespace

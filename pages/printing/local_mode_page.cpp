@@ -143,19 +143,10 @@ void MoveBeltBack() {
   CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
 }
 
-/// Answers the choice of another media profile: loads the profile and displays the page anew. If the heads
-/// have to move to the profile's head gap now, the answer is `goesOn`, and the command's second row in the
-/// page's command table moves them.
-CommandAnswer LoadMedia() {
-  MEDIA_LoadProfile(MEDIA_CurrentName());
-  Redisplay();
-  return OnToHeadGapMove();
-}
-
 /// Answers an edit of the media's tension: logs the tension, and saves it in the media profile.
 CommandAnswer TakeTension() {
   TWFlogger::Printf(MainAppLog(), "Media tension changed to '%d'", CurrentMedia.tension.load());
-  MEDIA_SaveProfile(MEDIA_CurrentName());
+  MEDIA_SaveChanges();
   // Rolls in automatic mode have to adapt to the new tension, which takes time. With `goesOn` the command
   // goes on to its second row in the page's command table, which makes the rolls do that. All rolls are asked
   // for this mode together, so the winder stands for them here.
@@ -165,7 +156,7 @@ CommandAnswer TakeTension() {
 
 void TakeUvPower() {
   TWFlogger::Printf(MainAppLog(), "UV lamps power changed to '%d'", CurrentMedia.uvLampPower.load());
-  MEDIA_SaveProfile(MEDIA_CurrentName());
+  MEDIA_SaveChanges();
 }
 
 void TakeUnwinderTorque() {
@@ -269,7 +260,7 @@ bool UI_PAGE_LocalModePage::OnCommand(const TWFcommand& command) {
       {ID_POWEROFF, atOnce, PowerOff},
       {ID_BELT_MOVE_BACK, takesTime, MoveBeltBack},
       {ID_STATUS, atOnce, [this] { AskToIgnoreWarning(); }},
-      {ID_MEDIANAME, atOnce, LoadMedia},
+      {ID_MEDIANAME, atOnce, ShowMedia},
       {ID_MEDIANAME, takesTime, [] { CTRL_MoveToHeadGap(); }},
       {ID_HEAD_HEIGHT, atOnce, SaveHeadGap},
       {ID_HEAD_HEIGHT, takesTime, [] { CTRL_MoveToHeadGap(); }},

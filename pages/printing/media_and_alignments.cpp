@@ -1,7 +1,5 @@
 #include "pages/printing/media_and_alignments.h"
 
-#include <utility>
-
 #include "frameworklib/automation/driver/axis.h"
 #include "frameworklib/core/app.h"
 #include "machine/commands/commands.h"
@@ -99,7 +97,7 @@ void AddOrDeleteProfile(CommandCall call) {
 }
 
 void SaveAndLeave() {
-  MEDIA_SaveProfile(MEDIA_CurrentName());
+  MEDIA_SaveChanges();
   EfwPanelApi::GiveCommand(ID_LEAVE_MEDIA_PAGE);
 }
 
@@ -121,13 +119,12 @@ void UI_PAGE_MediaAndAlignments::Declare(PageBuilder& page) {
 }
 
 void UI_PAGE_MediaAndAlignments::OnEnter() {
-  // This function also runs after each change of the profile, because the page is then displayed anew.
-  shownProfile_ = MEDIA_CurrentName();
-  Enable(shownProfile_ != defaultMediaName && !JobRuns(), {ID_DELMEDIA});
   GetWidget(ID_TEXT10).SetMargins(4, 0);  // pixels, between the text "Test sheet" and the button beside it
 }
 
 void UI_PAGE_MediaAndAlignments::Refresh(bool /*timerTick*/) {
+  // The profile is looked at each time, because a browser can change it while the page is shown.
+  Enable(MEDIA_CurrentName() != defaultMediaName && !JobRuns(), {ID_DELMEDIA});
   const bool isFree = !JobRuns() && HeadsAreReady();
   // ID_TEXT1[0] is the text beside the power of the UV lamps. Only this text turns grey: the field itself
   // stays enabled, so the operator can also change the power during a job.
@@ -141,17 +138,10 @@ void UI_PAGE_MediaAndAlignments::Refresh(bool /*timerTick*/) {
   }
 }
 
-CommandAnswer UI_PAGE_MediaAndAlignments::ChangeProfile() {
-  MEDIA_SaveProfile(std::exchange(shownProfile_, MEDIA_CurrentName()));
-  MEDIA_LoadProfile(shownProfile_);
-  Redisplay();
-  return OnToHeadGapMove();
-}
-
 bool UI_PAGE_MediaAndAlignments::OnCommand(const TWFcommand& command) {
   // Where an id has two rows, the second one runs only when the handler of the first has answered `goesOn`.
   const CommandTable table = {
-      {ID_MEDIANAME, atOnce, [this] { return ChangeProfile(); }},
+      {ID_MEDIANAME, atOnce, ShowMedia},
       {ID_MEDIANAME, takesTime, [] { CTRL_MoveToHeadGap(); }},
       {ID_HEAD_HEIGHT, atOnce, SaveHeadGap},
       {ID_HEAD_HEIGHT, takesTime, [] { CTRL_MoveToHeadGap(); }},

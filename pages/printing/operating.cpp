@@ -5,6 +5,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/drawing/dc.h"
 #include "frameworklib/ui/drawing/skin.h"
+#include "frameworklib/ui/panel/panel_api.h"
 #include "machine/plotter.h"
 #include "model/app_log.h"
 #include "model/machine_model.h"
@@ -79,9 +80,14 @@ CommandAnswer OnToHeadGapMove() {
   return ModelIs(models::withLegacyCapping) ? CommandAnswer::goesOn : CommandAnswer::done;
 }
 
+CommandAnswer ShowMedia() {
+  ThePanel->ShowPage("");
+  return OnToHeadGapMove();
+}
+
 CommandAnswer SaveHeadGap() {
   TWFlogger::Printf(MainAppLog(), "Head height changed to '%.2f'", Parm("HeadGap").GetDouble());
-  MEDIA_SaveProfile(MEDIA_CurrentName());
+  MEDIA_SaveChanges();
   return OnToHeadGapMove();
 }
 

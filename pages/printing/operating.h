@@ -36,6 +36,9 @@ void DrawOperatingPage(TWFwndApi& window);
 /// goes on to a row `takesTime` of the same table, which has to call CTRL_MoveToHeadGap. On all other
 /// machines nothing moves now, because a job itself brings the heads to the gap when it begins or goes on.
 [[nodiscard]] CommandAnswer OnToHeadGapMove();
+/// Answers the choice of another media profile in a row `atOnce`. The machine has the profile's values
+/// already. So this function only displays the page anew, and returns what OnToHeadGapMove returns.
+[[nodiscard]] CommandAnswer ShowMedia();
 /// Answers the field of the head gap in a row `atOnce`. Logs the new gap, saves the media profile with it,
 /// and returns what OnToHeadGapMove returns.
 [[nodiscard]] CommandAnswer SaveHeadGap();

@@ -66,6 +66,38 @@ TEST_F(Media, ASoundProfileIsLoadedAndSavedWithAllItsBytes) {
   EXPECT_EQ(CurrentMedia.tension, 50);
 }
 
+TEST_F(Media, WhoeverNamesAProfileGivesTheMachineItsValuesAndTheFormerOneKeepsItsEdits) {
+  TWFparm& name = Parm("Status.CurrentMediaName");
+  folder.write("Media/Cotton", WithCrc(Cotton()));
+  folder.write("Media/Silk", WithCrc(Cotton().Number(4, 5.0F)));
+  folder.write("Media/Short", "short");
+  ASSERT_EQ(MEDIA_LoadProfile("Cotton"), 0);
+  Parm("MediaTension").SetInt(80);
+
+  name.SetFromText("silk");
+  EXPECT_EQ(MEDIA_CurrentName(), "Silk");
+  EXPECT_EQ(CurrentMedia.headGap, 5);
+  const std::string edited = WithCrc(Cotton().Text(40, "\x50"));
+  EXPECT_EQ(folder.read("Media/Cotton"), edited);
+
+  name.SetFromText("Gone");
+  EXPECT_EQ(MEDIA_CurrentName(), "Silk");
+  EXPECT_EQ(CurrentMedia.headGap, 5);
+
+  const std::string silk = folder.read("Media/Silk");
+  name.SetFromText("Short");
+  EXPECT_EQ(CurrentMedia.headGap, 10) << "its own gap is not known";
+  Parm("HeadGap").SetDouble(3, true);
+  MEDIA_SaveChanges();
+  EXPECT_EQ(folder.read("Media/Short").size(), 108U);
+
+  EXPECT_TRUE(MEDIA_RemoveProfile("Short"));
+  name.SetFromText("Cotton");
+  EXPECT_FALSE(MEDIA_ProfileExists("Short"));
+  EXPECT_EQ(folder.read("Media/Silk"), silk);
+  EXPECT_EQ(folder.read("Media/Cotton"), edited);
+}
+
 TEST_F(Media, WhatIsNoNumberNeverReachesTheMachineWhateverTheCrcSays) {
   for (const float odd : {NAN, INFINITY, -INFINITY}) {
     folder.write("Media/Odd", WithCrc(Cotton().Number(4, odd).Number(8, odd)));

@@ -6,8 +6,10 @@
 #include <charconv>
 #include <utility>
 
+#include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/core/parameters/parm_hooks.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/http/event_stream.h"
 #include "frameworklib/ui/panel/panel_api.h"
@@ -64,6 +66,9 @@ std::string SetParameterFromWeb(TWFparm& parameter, std::string_view text) {
   // While the operator edits the parameter, the text would go into his edit, and count only if he accepted
   // it.
   if (parameter.IsEditing()) return "It is being changed on the panel.";
+  if (const auto whyNotNow = ParmHooks.whyNotNow.load()) {
+    if (std::string refusal = whyNotNow(parameter, text); !refusal.empty()) return refusal;
+  }
 
   const std::string before = parameter.Format(TWFparm::forDisplay);
   // IsText is also true for an address, a time or a date. SetFromText refuses a text that is none.
@@ -72,6 +77,10 @@ std::string SetParameterFromWeb(TWFparm& parameter, std::string_view text) {
   TWFlogger::Printf(0, "%s changed from %s to %s", parameter.name().c_str(), before.c_str(),
                     parameter.Format(TWFparm::forDisplay).c_str());
   SSE_NotifyChannel(sseParameters);
+  // The panel would show a unit as switched off that still runs.
+  const auto switchesUnit = ParmHooks.switchesUnit.load();
+  if (switchesUnit && switchesUnit(parameter))
+    TWFapp::PostPanelUpdate(TWFpanelPost::refreshControl, parameter.id());
   // Only the main thread may touch the panel. If a control shows the parameter, its id is that of the
   // parameter.
   UI_Post([id = parameter.id()] {

@@ -7,8 +7,11 @@
 #include <type_traits>
 #include <utility>
 
+#include "frameworklib/core/parameters/parm_hooks.h"
 #include "frameworklib/core/parameters/parm_registry.h"
 #include "frameworklib/core/upward.h"
+
+constinit TWFparmHooks ParmHooks;
 
 namespace {
 
@@ -337,6 +340,7 @@ void TWFparm::Changed(bool notify) {
   if (editing_) return;
   if (notify) subscribers.QueueParmText(*this, /*force=*/false);
   if (TWFparmGroup* const group = group_.load(std::memory_order_acquire)) group->CountChange();
+  if (const auto onChange = ParmHooks.onChange.load()) onChange(*this);
 }
 
 double TWFparm::min() const {

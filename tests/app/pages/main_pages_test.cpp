@@ -5,6 +5,7 @@
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/startup.h"
+#include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/media_profile.h"
 #include "model/records/counters.h"
@@ -168,11 +169,46 @@ TEST(OperatorsPage, AMediaThatIsChosenInAnEmergencyKeepsItsValues) {
   MEDIA_SaveProfile("Wool");
   MEDIA_LoadProfile("Default");
 
+  Parm("MediaTension").SetInt(35);  // not saved yet
   program.Tap(ID_MEDIANAME);
   program.Do("set emergency 1");
   ASSERT_TRUE(program.RunUntil([&] { return program.Page() == "StartupPage"; }, 5000));
   program.Answer("Wool");
   EXPECT_EQ(CurrentMedia.headGap, 4) << "although the page of the list is gone";
+  ASSERT_EQ(MEDIA_LoadProfile("Default"), 0);
+  EXPECT_EQ(CurrentMedia.tension, 35);
+}
+
+TEST(OperatorsPage, AMediaThatABrowserChoosesCountsAtOnceButNotInAJob) {
+  TestProgram program(11);
+  ASSERT_TRUE(program.StartAndHome());
+  Parm("HeadGap").SetDouble(4, true);
+  MEDIA_SaveProfile("Wool");
+  MEDIA_LoadProfile("Default");
+  const auto choose = [&](const std::string& name) {
+    return program.Get("/set_parm?Status.CurrentMediaName=" + name).status;
+  };
+  constexpr int done = 200, refused = 422;
+  EXPECT_EQ(choose("Wool"), done);
+  EXPECT_EQ(CurrentMedia.headGap, 4);
+  program.RunFor(600);
+  EXPECT_EQ(program.Text(ID_HEAD_HEIGHT), "4.00");
+
+  EXPECT_EQ(choose("Gone"), refused);
+  program.Tap(ID_HEAD_HEIGHT);
+  EXPECT_EQ(choose("Default"), refused) << "the operator is typing the gap of this media";
+  program.Dismiss();
+  JobState = JobStateCode::awaitingRemoteMode;
+  EXPECT_EQ(choose("Default"), refused);
+  JobState = JobStateCode::idle;
+  EXPECT_EQ(choose("Default"), done);
+  EXPECT_EQ(CurrentMedia.headGap, 1);
+
+  // A browser also switches units, and not only their buttons.
+  for (const int state : {1, 0}) {
+    EXPECT_EQ(program.Get("/set_parm?Status.Vacuum=" + std::to_string(state)).status, done);
+    EXPECT_TRUE(program.RunUntil([&] { return CTRL_GetStatus(StatusCode::vacuum) == state; }, 2000));
+  }
 }
 
 TEST(OperatorsPage, TheOldestHeadsFollowTheGapOfFieldAndProfile) {

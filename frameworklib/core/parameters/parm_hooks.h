@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/threads/shared.h"
+
+class TWFparm;
+
+/// What the program does with some parameters beyond storing their values. A higher folder fills in these
+/// functions before other threads use parameters. Each of them may be missing.
+struct TWFparmHooks {
+  /// Called after each change of a parameter's value that counts, whoever has made the change. The call comes
+  /// on the thread that has made it, which can be the automation cycle. A value that was read from the
+  /// parameter's file is no such change.
+  plat::Shared<void (*)(const TWFparm& parameter)> onChange = nullptr;
+  /// Returns why a browser must not set the parameter to this text now, as a sentence for its user. Returns
+  /// an empty text when nothing speaks against that.
+  plat::Shared<std::string (*)(const TWFparm& parameter, std::string_view text)> whyNotNow = nullptr;
+  /// Returns true for a parameter whose control does more at a touch than store the value: it switches a unit
+  /// of the machine. After a browser has set such a parameter, the panel gets the control's command as well.
+  plat::Shared<bool (*)(const TWFparm& parameter)> switchesUnit = nullptr;
+};
+/// The program's one object of this class. Any thread may read it.
+extern TWFparmHooks ParmHooks;
