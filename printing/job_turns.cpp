@@ -243,15 +243,19 @@ bool JobMotion::ReachPrintPosition() {
   if (!areHeadsAway_ && !isWiperInTheWay) return true;
   // The carriage's drive is reset before the heads are uncapped. If it is broken, the heads stay capped.
   if (!CTRL_WakeDrive(ThePlotter->XAxis) || !CTRL_ClearWiper()) return false;
-  const bool isUncapped =
-      ModelIs(models::withLegacyCapping) ? CTRL_SetCapping(cappingOpen) : CTRL_MoveToHeadGap();
+  const bool hasLegacyCapping = ModelIs(models::withLegacyCapping);
+  if (hasLegacyCapping && !CTRL_SetCapping(cappingOpen)) return false;
+  // Where the capping rises to the heads, they mostly have their gap already. But a browser may have chosen
+  // another media profile, which moves nothing. Such a machine can lack the drive of the heads' height.
+  const bool canMoveHeads = !hasLegacyCapping || ThePlotter->ZAxis.IsSet();
+  if (canMoveHeads && !CTRL_MoveToHeadGap()) return false;
   const auto moveTo = [](std::int32_t x, std::int32_t speed) {
     return CTRL_Execute(CMD_X_POSITION | commandWait, x, moveAbsolute, speed);
   };
   // The carriage first goes to the start of a pass and rests there. Then it goes on to `lastX_`, which can be
   // the other end of the pass. An error or the end of the cycle ends the rest early.
   constexpr int restMs = 1000;
-  if (!isUncapped || !moveTo(plan_.startX, XJogSpeed(2))) return false;
+  if (!moveTo(plan_.startX, XJogSpeed(2))) return false;
   (void)WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, restMs);
   if (!moveTo(lastX_, XJogSpeed())) return false;
   // The heads are in idle mode when the job begins, and after a cleaning in a pause.

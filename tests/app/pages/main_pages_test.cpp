@@ -230,6 +230,24 @@ TEST(OperatorsPage, TheOldestHeadsFollowTheGapOfFieldAndProfile) {
   EXPECT_NEAR(program.Value("z"), height - 2, 0.05);
 }
 
+TEST(OperatorsPage, TheOldestHeadsPrintAtTheGapOfAMediaThatABrowserHasChosen) {
+  TestProgram program(0);
+  ASSERT_TRUE(program.StartAndHome());
+  Parm("HeadGap").SetDouble(4, true);
+  MEDIA_SaveProfile("Wool");
+  MEDIA_LoadProfile("Default");
+  const double height = program.Value("z");
+  EXPECT_EQ(program.Get("/set_parm?Status.CurrentMediaName=Wool").status, 200);
+
+  constexpr int longestPrint = 300'000;
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(
+      program.RunUntil([&] { return JobIsPrinting() && program.Value("x.speed") > 0; }, longestPrint));
+  EXPECT_NEAR(program.Value("z"), height + 3, 0.05);
+  program.Tap(ID_ABORTPRINT);
+  EXPECT_TRUE(program.RunUntil([] { return !JobRuns(); }, longestPrint));
+}
+
 TEST(OperatorsPage, AUvMachineShowsItsInksTemperaturesAndSavesTheLampsPower) {
   TestProgram program(11, "-simulator -no_ctrl -uv");
   program.Preset("Settings.Carriage.SpeedLimit=80");
