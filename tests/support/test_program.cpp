@@ -290,6 +290,13 @@ testing::AssertionResult TestProgram::AwaitCommand(std::int64_t limit) {
   return RunUntil([&] { return hasEnded_ || ThePanel->GetPendingCommand() == 0; }, limit);
 }
 
+testing::AssertionResult TestProgram::AwaitPanel(std::int64_t limit) {
+  // The panel's thread serves no such post while it waits.
+  const auto isServed = std::make_shared<plat::Shared<bool>>(false);
+  UI_Post([isServed] { *isServed = true; });
+  return RunUntil([&] { return hasEnded_ || *isServed; }, limit);
+}
+
 // Looking at it.
 
 std::string TestProgram::Page() {

@@ -84,6 +84,9 @@ class TestProgram final : public TestPlant {
   void LogIn(int level);
   /// Until the command thread is idle.
   [[nodiscard]] testing::AssertionResult AwaitCommand(std::int64_t limit = 300'000);
+  /// Waits until the panel's thread waits for no command any more. UI_IsWaiting can't tell that, because it
+  /// is also false for a moment between two waits of the same command.
+  [[nodiscard]] testing::AssertionResult AwaitPanel(std::int64_t limit = 10'000);
 
   // What the operator sees, translated. Controls are those of the topmost window.
   /// Empty while there is none.

@@ -98,7 +98,7 @@ TEST_P(EachFamily, ALiftedFingerEndsAJogOnItsWayOutOfTheCapping) {
     program.RunFor(1000);
     EXPECT_TRUE(Stands("x")) << ms;
     const double left = program.Value("x");
-    EXPECT_TRUE(program.RunUntil([] { return !UI_IsWaiting(); }, 10'000)) << "the heads arrive";
+    EXPECT_TRUE(program.AwaitPanel()) << "the heads arrive";
     EXPECT_EQ(program.Value("x"), left) << ms;
     // A legacy unit ends the lift of the heads by itself.
     EXPECT_TRUE(ModelIs(models::legacyFamily) || Stands("z")) << ms;
@@ -124,7 +124,7 @@ TEST_P(EachFamily, TheHouseCountsWhateverThePanelWaitsFor) {
     ASSERT_TRUE(UI_IsWaiting());
   };
   ASSERT_NO_FATAL_FAILURE(leaveCapping());
-  ASSERT_TRUE(program.RunUntil([] { return !UI_IsWaiting(); }, 10'000));
+  ASSERT_TRUE(program.AwaitPanel());
   const double free = highest;
   program.Tap(ID_HOME);
   ASSERT_TRUE(program.AwaitCommand());
@@ -139,7 +139,7 @@ TEST_P(EachFamily, TheHouseCountsWhateverThePanelWaitsFor) {
   ASSERT_TRUE(program.AwaitCommand());
 
   ASSERT_NO_FATAL_FAILURE(leaveCapping());
-  ASSERT_TRUE(program.RunUntil([] { return !UI_IsWaiting(); }, 10'000));
+  ASSERT_TRUE(program.AwaitPanel());
   program.Tap(ID_MEDIA_FEED_FWD);
   ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") != 0; }, 20'000));
   program.Touch(ID_MEDIA_FEED_FWD);

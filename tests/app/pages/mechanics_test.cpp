@@ -66,7 +66,7 @@ TEST(Mechanics, AKeypadMovesItsAxisAndHandsOverThePosition) {
   const double wiper = program.Value("wiper");
   program.Touch(ID_WIPER_STEP_FWD);
   EXPECT_TRUE(program.RunUntil(UI_IsWaiting, 1000)) << "the panel's thread goes on repainting";
-  EXPECT_TRUE(program.RunUntil([] { return !UI_IsWaiting(); }, 10'000));
+  EXPECT_TRUE(program.AwaitPanel());
   const double afterStep = program.Value("wiper");
   EXPECT_NE(afterStep, wiper);
   CTRL_Execute(CMD_Z_POSITION | commandWait, 0, moveAbsolute, 0);  // clear of the wiper
