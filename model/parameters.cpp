@@ -124,13 +124,6 @@ std::string WhyNotNow(const TWFparm& parameter, std::string_view text) {
   return isMedia ? MEDIA_WhyNotCurrent(text) : "";
 }
 
-/// Returns true for the switch of a unit whose output follows only the command of the panel's button.
-bool SwitchesUnit(const TWFparm& parameter) {
-  constexpr ParmHandle switches[] = {"Status.Widener",    "Status.Extraction", "Status.Dryer",
-                                     "Status.BeltHeater", "Status.Vacuum",     "Status.IR"};
-  return std::ranges::any_of(switches, [&](ParmHandle one) { return &parameter == &Parm(one); });
-}
-
 }  // namespace
 
 ParameterCatalogue::ParameterCatalogue() {
@@ -167,13 +160,11 @@ ParameterCatalogue::ParameterCatalogue() {
   });
   ParmHooks.onChange = FollowChange;
   ParmHooks.whyNotNow = WhyNotNow;
-  ParmHooks.switchesUnit = SwitchesUnit;
 }
 
 ParameterCatalogue::~ParameterCatalogue() {
   ParmHooks.onChange = nullptr;
   ParmHooks.whyNotNow = nullptr;
-  ParmHooks.switchesUnit = nullptr;
   std::ranges::fill(slots, nullptr);
 }
 

@@ -6,7 +6,6 @@
 #include <charconv>
 #include <utility>
 
-#include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/core/parameters/parm_hooks.h"
@@ -77,10 +76,6 @@ std::string SetParameterFromWeb(TWFparm& parameter, std::string_view text) {
   TWFlogger::Printf(0, "%s changed from %s to %s", parameter.name().c_str(), before.c_str(),
                     parameter.Format(TWFparm::forDisplay).c_str());
   SSE_NotifyChannel(sseParameters);
-  // The panel would show a unit as switched off that still runs.
-  const auto switchesUnit = ParmHooks.switchesUnit.load();
-  if (switchesUnit && switchesUnit(parameter))
-    TWFapp::PostPanelUpdate(TWFpanelPost::refreshControl, parameter.id());
   // Only the main thread may touch the panel. If a control shows the parameter, its id is that of the
   // parameter.
   UI_Post([id = parameter.id()] {

@@ -17,9 +17,6 @@ struct TWFparmHooks {
   /// Returns why a browser must not set the parameter to this text now, as a sentence for its user. Returns
   /// an empty text when nothing speaks against that.
   plat::Shared<std::string (*)(const TWFparm& parameter, std::string_view text)> whyNotNow = nullptr;
-  /// Returns true for a parameter whose control does more at a touch than store the value: it switches a unit
-  /// of the machine. After a browser has set such a parameter, the panel gets the control's command as well.
-  plat::Shared<bool (*)(const TWFparm& parameter)> switchesUnit = nullptr;
 };
 /// The program's one object of this class. Any thread may read it.
 extern TWFparmHooks ParmHooks;

@@ -5,7 +5,6 @@
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/startup.h"
-#include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/media_profile.h"
 #include "model/records/counters.h"
@@ -203,12 +202,6 @@ TEST(OperatorsPage, AMediaThatABrowserChoosesCountsAtOnceButNotInAJob) {
   JobState = JobStateCode::idle;
   EXPECT_EQ(choose("Default"), done);
   EXPECT_EQ(CurrentMedia.headGap, 1);
-
-  // A browser also switches units, and not only their buttons.
-  for (const int state : {1, 0}) {
-    EXPECT_EQ(program.Get("/set_parm?Status.Vacuum=" + std::to_string(state)).status, done);
-    EXPECT_TRUE(program.RunUntil([&] { return CTRL_GetStatus(StatusCode::vacuum) == state; }, 2000));
-  }
 }
 
 TEST(OperatorsPage, TheOldestHeadsFollowTheGapOfFieldAndProfile) {
