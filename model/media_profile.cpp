@@ -355,9 +355,9 @@ int MEDIA_SaveProfile(std::string_view name) {
   return -1;
 }
 
-void MEDIA_SaveChanges() {
+void MEDIA_SaveChanges(bool evenUnchanged) {
   auto lock = LockDataFiles();
-  const auto unsaved = WriteChanges();
+  const auto unsaved = evenUnchanged && !usedName.empty() ? WriteCurrent(usedName) : WriteChanges();
   lock.unlock();  // no lock may be held while an error is raised
   if (unsaved) ReportFailedSave(*unsaved);
 }

@@ -97,7 +97,7 @@ void AddOrDeleteProfile(CommandCall call) {
 }
 
 void SaveAndLeave() {
-  MEDIA_SaveChanges();
+  MEDIA_SaveChanges(/*evenUnchanged=*/true);
   EfwPanelApi::GiveCommand(ID_LEAVE_MEDIA_PAGE);
 }
 

@@ -130,8 +130,11 @@ TEST_F(Media, ADamagedProfileIsToldHeldInRangeAndLeftOnDisk) {
     EXPECT_EQ(CurrentMedia.tension, 10);
     EXPECT_EQ(CurrentMedia.uvLampPower, 100);
     EXPECT_EQ(CurrentMedia.uvLamps, 1);
+    MEDIA_SaveChanges();
     EXPECT_EQ(folder.read("Media/Bad"), bytes);
   }
+  MEDIA_SaveChanges(/*evenUnchanged=*/true);
+  EXPECT_EQ(MEDIA_LoadProfile("Bad"), 0);
 }
 
 TEST_F(Media, TheScanSortsUpgradesAndSkips) {
