@@ -245,10 +245,12 @@ bool JobMotion::ReachPrintPosition() {
   if (!CTRL_WakeDrive(ThePlotter->XAxis) || !CTRL_ClearWiper()) return false;
   const bool hasLegacyCapping = ModelIs(models::withLegacyCapping);
   if (hasLegacyCapping && !CTRL_SetCapping(cappingOpen)) return false;
-  // Where the capping rises to the heads, they mostly have their gap already. But a browser may have chosen
-  // another media profile, which moves nothing. Such a machine can lack the drive of the heads' height.
-  const bool canMoveHeads = !hasLegacyCapping || ThePlotter->ZAxis.IsSet();
-  if (canMoveHeads && !CTRL_MoveToHeadGap()) return false;
+  // Where the capping rises to the heads, they mostly have their gap already, and stay as they are. But a
+  // browser may have chosen another media profile since, which moves nothing. Such a machine can lack the
+  // drive of the heads' height.
+  const bool lacksGap =
+      !hasLegacyCapping || (ThePlotter->ZAxis.IsSet() && ThePlotter->headGap != CurrentMedia.headGap);
+  if (lacksGap && !CTRL_MoveToHeadGap()) return false;
   const auto moveTo = [](std::int32_t x, std::int32_t speed) {
     return CTRL_Execute(CMD_X_POSITION | commandWait, x, moveAbsolute, speed);
   };

@@ -126,7 +126,9 @@ bool CTRL_MoveToHeadGap() {
   const auto moveTo = [](double mm) { return CTRL_Execute(CMD_Z_POSITION | commandWait, AboveBelt(mm)); };
   // The VXKevo always comes to its height from above, so it first goes a little higher.
   constexpr double approach = 0.5;  // mm
-  return (!ModelIs({MachineModel::VXKevo}) || moveTo(gap + approach)) && moveTo(gap);
+  if ((ModelIs({MachineModel::VXKevo}) && !moveTo(gap + approach)) || !moveTo(gap)) return false;
+  ThePlotter->headGap = static_cast<float>(gap);
+  return true;
 }
 
 void CTRL_StartExhauster() {

@@ -322,7 +322,10 @@ class Homing {
   bool SetHeadHeight() {
     if (!ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
     CTRL_ShowProgress("<Setting head height>");
-    return Do(CMD_Z_POSITION, AboveBelt(Parm("HeadGap").GetDouble()));
+    const double gap = Parm("HeadGap").GetDouble();
+    if (!Do(CMD_Z_POSITION, AboveBelt(gap))) return false;
+    plotter_.headGap = static_cast<float>(gap);
+    return true;
   }
 
   plat::Event& cancel_;  ///< set when the homing is to end

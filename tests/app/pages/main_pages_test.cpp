@@ -4,7 +4,9 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel_api.h"
+#include "machine/commands/commands.h"
 #include "machine/commands/startup.h"
+#include "machine/measures.h"
 #include "machine/plotter.h"
 #include "model/media_profile.h"
 #include "model/records/counters.h"
@@ -223,22 +225,28 @@ TEST(OperatorsPage, TheOldestHeadsFollowTheGapOfFieldAndProfile) {
   EXPECT_NEAR(program.Value("z"), height - 2, 0.05);
 }
 
-TEST(OperatorsPage, TheOldestHeadsPrintAtTheGapOfAMediaThatABrowserHasChosen) {
+TEST(OperatorsPage, TheOldestHeadsPrintWhereTheyAreUnlessABrowserHasChosenAnotherMedia) {
   TestProgram program(0);
   ASSERT_TRUE(program.StartAndHome());
   Parm("HeadGap").SetDouble(4, true);
   MEDIA_SaveProfile("Wool");
   MEDIA_LoadProfile("Default");
   const double height = program.Value("z");
-  EXPECT_EQ(program.Get("/set_parm?Status.CurrentMediaName=Wool").status, 200);
+  const auto heightOfPrint = [&] {
+    constexpr int longestPrint = 300'000;
+    program.Give(ID_FULLDENSITY);
+    EXPECT_TRUE(
+        program.RunUntil([&] { return JobIsPrinting() && program.Value("x.speed") > 0; }, longestPrint));
+    const double z = program.Value("z");
+    program.Tap(ID_ABORTPRINT);
+    EXPECT_TRUE(program.RunUntil([] { return !JobRuns(); }, longestPrint));
+    return z;
+  };
 
-  constexpr int longestPrint = 300'000;
-  program.Give(ID_FULLDENSITY);
-  ASSERT_TRUE(
-      program.RunUntil([&] { return JobIsPrinting() && program.Value("x.speed") > 0; }, longestPrint));
-  EXPECT_NEAR(program.Value("z"), height + 3, 0.05);
-  program.Tap(ID_ABORTPRINT);
-  EXPECT_TRUE(program.RunUntil([] { return !JobRuns(); }, longestPrint));
+  ASSERT_TRUE(CTRL_Execute(CMD_Z_POSITION | commandWait, AboveBelt(2)));  // by hand, for one print
+  EXPECT_NEAR(heightOfPrint(), height + 1, 0.05);
+  EXPECT_EQ(program.Get("/set_parm?Status.CurrentMediaName=Wool").status, 200);
+  EXPECT_NEAR(heightOfPrint(), height + 3, 0.05);
 }
 
 TEST(OperatorsPage, AUvMachineShowsItsInksTemperaturesAndSavesTheLampsPower) {
