@@ -7,6 +7,7 @@
 #include "machine/commands/modes.h"
 #include "machine/commands/status.h"
 #include "machine/commands/stops.h"
+#include "model/media_profile.h"
 #include "model/records/counters.h"
 #include "model/words/machine_state.h"
 #include "model/words/plotter_words.h"
@@ -41,10 +42,12 @@ void MachineWatch::Tick() {
   // pause. It enters his answer into the event log, with the length of the pause.
   if (std::exchange(wasRemote_, isRemote) && !isRemote) PauseStartTime = plat::now().seconds;
 
-  // The counters are saved at once, because the power may go before the program has ended.
+  // Counters and media profile are saved at once, because the power may go before the program has ended. The
+  // profile's feeding compensation, for example, is not saved when the operator changes it.
   if (PowerOffRequest != 0 && !std::exchange(isPowerOffRecorded_, true)) {
     RecordPowerOff();
     SaveCounters();
+    MEDIA_SaveChanges();
   }
 }
 

@@ -20,6 +20,7 @@
 #include "model/codes/error_flags.h"
 #include "model/codes/machine_errors.h"
 #include "model/machine_model.h"
+#include "model/media_profile.h"
 #include "model/words/head_state.h"
 #include "model/words/job_state.h"
 #include "model/words/shared_variables.h"
@@ -329,10 +330,13 @@ TEST(ErrorHook, CarriesOutWhatTheOperatorChooses) {
   }
   choose(errorMaintenanceButton, "Maintenance");
   EXPECT_EQ(MachineState, MachineStateCode::maintenance);
+  Parm("FeedingCompensation").SetDouble(0.5, true);
   choose(errorPowerOffButton, "Power off");
   EXPECT_EQ(PowerOffRequest, 1);
   program.RunFor(600);
   EXPECT_EQ(EventCodes().back(), eventPowerOff) << "before the power goes";
+  MEDIA_LoadProfile(defaultMediaName);
+  EXPECT_EQ(CurrentMedia.feedingCompensation, 0.5) << "saved by then as well";
 
   choose(errorRestartProgramButton, "Restart");
   EXPECT_EQ(program.AwaitEnd(), 3);
