@@ -321,17 +321,17 @@ void MEDIA_FollowName() {
   auto lock = LockDataFiles();
   const std::string name = MEDIA_CurrentName();
   if (name == usedName) return;
+  // The changes are saved before the new profile is read. Both names can mean the same file, because the
+  // letter case of a file's name does not matter.
+  const auto unsaved = WriteChanges();
   const auto path = MEDIA_ProfilePath(name);
   const auto bytes = path ? ReadProfile(*path) : std::nullopt;
-  if (!bytes) {
-    // Without a file there are no values to use. So the profile that is in use stays the current one.
-    if (!usedName.empty()) SetCurrentName(usedName);
-    return;
-  }
-  const auto unsaved = WriteChanges();
-  const char* const damage = TakeProfile(name, *bytes);
+  const char* const damage = bytes ? TakeProfile(name, *bytes) : nullptr;
+  // Without a file there are no values to use. So the profile that is in use stays the current one.
+  if (!bytes && !usedName.empty()) SetCurrentName(usedName);
   lock.unlock();  // no lock may be held while an error is raised or the panel is called
   if (unsaved) ReportFailedSave(*unsaved);
+  if (!bytes) return;
   TellLoaded(name, damage);
   // The fields of a page show new values only once the page is displayed anew. A page on which the operator
   // has chosen the profile does that itself.

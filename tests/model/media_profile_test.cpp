@@ -80,6 +80,10 @@ TEST_F(Media, WhoeverNamesAProfileGivesTheMachineItsValuesAndTheFormerOneKeepsIt
   const std::string edited = WithCrc(Cotton().Text(40, "\x50"));
   EXPECT_EQ(folder.read("Media/Cotton"), edited);
 
+  Parm("MediaTension").SetInt(60);
+  name.SetFromText("SILK");
+  EXPECT_EQ(CurrentMedia.tension, 60) << "it is the same profile";
+
   name.SetFromText("Gone");
   EXPECT_EQ(MEDIA_CurrentName(), "Silk");
   EXPECT_EQ(CurrentMedia.headGap, 5);
