@@ -59,9 +59,11 @@ Lxm32Drive& add_roll_drive(Wiring& wiring, const Slot& slot, Lxm32Drive::Model m
 
   // In torque mode the drive only pulls, and the load decides how fast the roll turns. With media in the
   // machine the roll turns as fast as the media pulls it. Without media nothing holds the roll back, so it
-  // turns slowly in the direction of the torque.
+  // turns slowly in the direction of the torque. While the motor has no power, the media turns only a roll
+  // that yields.
   constexpr double free_rpm = 30;  // of the roll
   const auto load_rpm = [&drive, &roll, &media = wiring.plant.media] {
+    if (!drive.is_enabled()) return roll.dragged_rpm;
     if (media) return roll.pulled_rpm;
     const int torque = drive.torque();
     return torque == 0 ? 0 : std::copysign(free_rpm, torque);

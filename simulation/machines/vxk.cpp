@@ -216,9 +216,11 @@ void add_widener(Wiring& wiring) {
   wiring.inputs(wiring.add<PlainNode>({line_1, 13, "centering"}, iob224()), {{1, always_on}});  // ready
 }
 
-/// Adds the machine's own unwinder. The switch of its dancer is connected to its drive.
+/// Adds the machine's own unwinder. The switch of its dancer is connected to its drive. The belt can pull web
+/// off this roll, as it does whenever the roll holds the media tight instead of feeding it.
 void add_built_in_unwinder(Wiring& wiring) {
   const auto [loop, roll] = add_unwinder(wiring.plant);
+  roll.yields = true;
   wiring.inputs(add_roll_drive(wiring, {line_1, 14, "unwinder"}, Model::i, roll, unwinder_gear),
                 {{1, loop.slack}});
 }

@@ -14,6 +14,8 @@ constexpr double media_thickness = 0.2;
 // The dancer's switch changes at `switch_at`, but only once the dancer is `switch_play` beyond it.
 constexpr double switch_at = 250;
 constexpr double switch_play = 5;
+/// While the dancer is higher than this, the web is tight enough to turn a roll that yields.
+constexpr double tight_at = 20;
 
 /// Returns how many mm of web the roll has paid out since the last call. The result is negative when the roll
 /// has taken web up. Also changes the roll's diameter accordingly.
@@ -52,6 +54,10 @@ void Loop::advance(double travel, double speed) {
   // `taken` are both -10, and the dancer stays where it is.
   dancer = has_media ? std::clamp(dancer + (paid - taken) / 2, 0.0, deepest) : deepest;
   if (std::abs(dancer - switch_at) > switch_play) slack = dancer > switch_at;
+  for (Roll& roll : rolls) {
+    // Web can only be pulled off a roll. It can't push the roll back.
+    roll.dragged_rpm = roll.yields && dancer < tight_at ? std::max(roll.pulled_rpm, 0.0) : 0;
+  }
 }
 
 void Loop::set_media(bool present) {

@@ -11,6 +11,8 @@ struct Roll {
 
   double diameter = 0;     ///< mm
   bool is_roller = false;  ///< the web only runs over this roller, so the diameter stays
+  /// Tight web can turn the roll while its motor has no power. The gears of most rolls don't let it.
+  bool yields = false;
 
   bool threaded = true;  ///< the web runs from this roll or over it
   /// How far the motor has turned the roll in all, in turns. Forwards counts up, and backwards counts down.
@@ -18,6 +20,8 @@ struct Roll {
 
   double turns_before = 0;  ///< what `turns` was at the last call of Loop::advance()
   double pulled_rpm = 0;    ///< how fast the moving web would turn the roll if the motor let the roll run
+  /// How fast the moving web turns the roll while its motor has no power. 0 for a roll that does not yield.
+  double dragged_rpm = 0;
 };
 
 /// The part of the web between the belt and a roll, or between two rolls, with the dancer that hangs in it.

@@ -27,7 +27,8 @@ namespace sim {
 /// - A drive that has lost its master stops the motor quickly and then switches the power off. It has lost
 ///   its master when its node is no longer in the state `operational`, or when its cable has been pulled for
 ///   2.1 s (see Node::keeps_orders).
-/// - A motor that loses its power while it turns runs out slowly, unless the brand has a brake.
+/// - A motor that loses its power while it turns runs out slowly, unless the brand has a brake, or its load
+///   goes on turning it.
 ///
 /// The drive does no more for its master than the profile promises. By default it obeys its orders, and shows
 /// its state, at once. sim::set_pace() can make it as slow as a real drive, which looks at its orders only
@@ -198,7 +199,8 @@ class Drive : public Node {
   /// Returns the target torque (0x6071) while the drive obeys it, else 0. The unit is 0.1 % of what the motor
   /// can give.
   [[nodiscard]] int torque() const;
-  /// Sets the speed, in revolutions per minute, at which the load turns the motor in torque mode. 0 at first.
+  /// Sets the speed, in revolutions per minute, at which the load turns the motor in torque mode, and while
+  /// the motor has neither power nor a brake. 0 at first.
   void set_load_rpm(double rpm);
 
  private:

@@ -276,6 +276,15 @@ TEST(MachineWeb, TheUnwinderOfTheVxkFeedsItsLoopOrIsPulled) {
   EXPECT_EQ(bench.read("1:14", 0x606c), 0);
   bench.type("set media 0");
   EXPECT_GT(bench.read("1:14", 0x606c), 0);
+
+  bench.type("set media 1");
+  bench.write("1:14", 0x6040, 0, std::uint16_t{0});
+  bench.spin("0:12", 2000);
+  bench.time.pass(500);
+  EXPECT_EQ(bench.read("1:14", 0x606c), 0) << "the web still hangs loosely";
+  bench.time.pass(5000);
+  EXPECT_GT(bench.read("1:14", 0x606c), 0) << "without power";
+  EXPECT_THAT(bench.machine.damage(), IsEmpty());
 }
 
 TEST(MachineWeb, VariantsMeasureTheirDancersAndRolls) {
