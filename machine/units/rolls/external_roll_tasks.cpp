@@ -105,9 +105,7 @@ bool ExternalRoll::WatchEmergency() const {
 void ExtRollTask::Run() {
   dancer_ = roll_.Dancer();
   ReadKeys();
-  // While a key is held, an alarm of the unit stops nothing. WatchUnit gets the keys as they are, because
-  // `key_` is 0 while the belt jogs.
-  WatchUnit(roll_.unit.jogForwardRequest != 0 || roll_.unit.jogReverseRequest != 0);
+  WatchUnit();
   WatchUpperLimit();
   // A dancer without media falls. The next roll may be put in the other way round, so the roll's direction is
   // forgotten.
@@ -375,11 +373,11 @@ EXTUNWINDER_ManagerTask::EXTUNWINDER_ManagerTask(PLOTTER& plotter)
                    .kp = -1.35,
                    .kff = 1}) {}
 
-void EXTUNWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
+void EXTUNWINDER_ManagerTask::WatchUnit() {
   // A roll whose direction is not known can't follow the belt, so it counts as not ready.
   SetMachineWarning(roll_.notReadyWarning,
                     Plotter.media.present != 0 && (LacksReadyBit(roll_.safety) || roll_.direction == 0));
-  if (roll_.WatchEmergency() && !isKeyPressed) {
+  if (roll_.WatchEmergency() && key_ == 0) {
     carriage_.HaltMotion();
     belt_.HaltMotion();
   }
@@ -422,10 +420,10 @@ EXTWINDER_ManagerTask::EXTWINDER_ManagerTask(PLOTTER& plotter)
                    .kp = -1,
                    .kff = -1}) {}
 
-void EXTWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
+void EXTWINDER_ManagerTask::WatchUnit() {
   // A roll whose direction is not known can't follow the belt, so it counts as not ready.
   SetMachineWarning(roll_.notReadyWarning, Plotter.media.present != 0 && roll_.direction == 0);
-  if (roll_.WatchEmergency() && !isKeyPressed) {
+  if (roll_.WatchEmergency() && key_ == 0) {
     carriage_.HaltMotion();
     // This ends the roll's jog. The direction does not matter here, because each jog that turns the roll
     // gives its own.

@@ -85,10 +85,10 @@ class ExtRollTask : public UnitTask {
   ExtRollTask(const ExternalRoll& roll, const Traits& traits) : roll_(roll), traits_(traits) {}
 
   /// Switches the unit's warnings on and off. While the unit has an alarm, also stops the carriage, and the
-  /// belt (unwinder) or the roll (winder). But nothing is stopped while `isKeyPressed`. Otherwise the alarm
-  /// would end each jog of the winder by its keys. `isKeyPressed` is true while a jog key of the unit is
-  /// held, even if the key moves nothing because the belt jogs.
-  virtual void WatchUnit(bool isKeyPressed) = 0;
+  /// belt (unwinder) or the roll (winder). But nothing is stopped while a key moves the roll. Otherwise the
+  /// alarm would end each jog of the winder by its keys. A key that makes the belt faster or slower keeps
+  /// nothing from being stopped.
+  virtual void WatchUnit() = 0;
   /// Called when the dancer has fallen to its lower end, which means that the media has ended.
   virtual void OnMediaEnd() {}
   /// Called in manual mode when a key is pressed, before its jog begins.
@@ -119,11 +119,13 @@ class ExtRollTask : public UnitTask {
   int key_ = 0;        ///< the key that moves the roll: 1 forward, -1 reverse, 0 none
 
  private:
-  /// Takes the pressed key into `key_`. While the belt jogs, no key counts.
+  /// Takes the pressed key into `key_`. No key counts while the belt jogs, nor while a feed or a job needs
+  /// the roll in automatic mode.
   void ReadKeys();
   /// While the media is too tight, stops a belt that pulls at it. In a job that the roll follows, stops the
   /// roll instead, and the job ends. The limit is reported once, and again only after the dancer has left it.
-  /// A belt that slackens the media is left alone.
+  /// A belt that slackens the media is left alone, except that a forward feed is stopped once when the
+  /// winder's media is too tight.
   void WatchUpperLimit();
   /// Does one cycle's work of the present state.
   void Step();
@@ -152,8 +154,8 @@ class ExtRollTask : public UnitTask {
   /// takes 5 seconds, or that shows the roll's direction to be wrong, has failed. This raises an error.
   void Search();
   /// Does one cycle's work after the search: follows the belt, and holds the roll while the belt stands. Ends
-  /// automatic mode when the roll's direction is not known, as after the media's end, or when a key is
-  /// pressed while the belt stands outside a job.
+  /// automatic mode when the roll's direction is not known, as after the media's end, or when a key counts
+  /// (see ReadKeys).
   void RunAutomatic();
   /// Keeps the dancer at the set-point while the operator feeds the media.
   void FollowBelt();
@@ -178,7 +180,7 @@ class EXTUNWINDER_ManagerTask final : public ExtRollTask {
   explicit EXTUNWINDER_ManagerTask(PLOTTER& plotter);
 
  private:
-  void WatchUnit(bool isKeyPressed) override;
+  void WatchUnit() override;
   void OnMediaEnd() override;
   void FollowPrinting() override;
 
@@ -191,7 +193,7 @@ class EXTWINDER_ManagerTask final : public ExtRollTask {
   explicit EXTWINDER_ManagerTask(PLOTTER& plotter);
 
  private:
-  void WatchUnit(bool isKeyPressed) override;
+  void WatchUnit() override;
   void OnKeyJog() override;
   [[nodiscard]] bool HasFoundSetPoint() const override;
   void FollowPrinting() override;

@@ -271,6 +271,16 @@ TEST_F(DrivenRolls, ATightDancerStopsTheBelt) {
   EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));
 }
 
+TEST_F(DrivenRolls, AnAlarmOfTheUnwinderStopsTheBeltWhileItsKeyMakesTheBeltFaster) {
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.Do("set key.external_unwinder_forward 1");
+  machine.RunFor(1000);
+  EXPECT_GT(machine.Value("belt.speed"), 0);
+  Report(machine, "Dev4", inEmergency);
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") == 0; }, 2000));
+}
+
 TEST_P(ExternalRollsOf, NoFeedTearsTheWebOfARollThatDoesNotFollow) {
   TestMachine machine({GetParam(), sim::Variant::external_rolls});
   Plotter.extUnwinder.rollDirection = Plotter.extWinder.rollDirection = 0;
