@@ -63,8 +63,9 @@ void VXK_UnwinderTask::Run() {
 
 void VXK_UnwinderTask::FollowJogKeys() {
   const bool isStopped = Plotter.emergencyHalt != 0 || AreCoversOpen() || drive_->fault != 0;
-  // While the selector names a direction, the same keys change the roll's torque (StepTargetByKeys). A key
-  // that is still held when the selector is switched off has to be released before it jogs the roll.
+  // While the selector names a direction, the keys don't jog the roll, but can change its torque
+  // (StepTargetByKeys). A key that is still held when the selector goes to its middle has to be released
+  // before it jogs the roll.
   jogsByKey_ = jogKey_.MayMove(Key() != 0, isStopped || SelectedDirection() != 0);
 }
 
@@ -152,7 +153,11 @@ void VXK_UnwinderTask::Feed(int direction) {
   if (direction != searchedDirection_) {
     // The roll does not count as ready before the search has succeeded.
     SetMachineWarning(warningBuiltinUnwinderNotReady, true);
-    SearchLoop(direction);
+    // The search turns the roll slowly. A belt that runs faster, and has already used up the loop, would tear
+    // the web. So the search waits until the belt stands, and the belt pulls the web off a roll without
+    // power.
+    const bool hasToWait = search_.Is(Search::idle) && roll_.lowerSensor == 0 && belt_.IsBusy();
+    hasToWait ? Stop() : SearchLoop(direction);
   } else if (!belt_ || HasMachineWarning(warningBuiltinUnwinderNotReady) || drive_->ready == 0) {
     // The roll can't feed. The search has failed, the belt has no drive, or the roll's drive reports a fault
     // or a warning.

@@ -97,6 +97,21 @@ TEST_F(VxkUnwinder, StandsAndWarnsWhenItsSelectorIsWrong) {
   EXPECT_TRUE(machine.RunUntil([] { return !HasMachineWarning(warningBuiltinUnwinderNotReady); }, 3000));
 }
 
+TEST_F(VxkUnwinder, IsPulledByTheBeltUntilItsDirectionCanBeSearched) {
+  Set("runs_forward", false);
+  ASSERT_TRUE(machine.StartAndHome());
+  Parm("Motion.Belt.JogSpeed").SetInt(40);
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(5000);
+  Set("runs_forward", true);
+  EXPECT_GT(TurnsIn(2000), 0.1);
+  EXPECT_TRUE(HasMachineWarning(warningBuiltinUnwinderNotReady));
+  EXPECT_THAT(machine.plant.damage(), testing::IsEmpty());
+  machine.Do("set unwinder.dancer 200");
+  ASSERT_TRUE(Feed(feedingStopped));
+  EXPECT_TRUE(machine.RunUntil([] { return !HasMachineWarning(warningBuiltinUnwinderNotReady); }, 3000));
+}
+
 TEST_F(VxkUnwinder, PullsByItsTargetOnlyOnAReadyMachine) {
   Set("feeds", false);
   Plotter.unwinder.targetTorque = 100;
