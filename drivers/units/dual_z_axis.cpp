@@ -193,7 +193,13 @@ void DualZaxis::Jog(int axis, bool on, int direction, std::int32_t speed, std::i
   // When there is no joint jog to end, the motors need no request. The base's function then ends the caller's
   // wait at once, because axis 0 has no jog of its own.
   if (axis == joint && !on && !IsJogging(joint)) return TWFdrv::Jog(joint, false, direction, speed, acc, dec);
-  PassJogOn(axis, on, direction);
+  if (axis == joint && !on && !isJoint_) {
+    // One motor jogs alone, and only this motor has to stop. EndJointJog would also move the other one, to
+    // the same height.
+    for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->Jog(false, direction, speed, acc, dec);
+  } else {
+    PassJogOn(axis, on, direction);
+  }
   // Await does not wait here. It ties those who wait for axis 0 to the motors of this request.
   Await(axis);
 }

@@ -75,11 +75,11 @@ std::int32_t lowestOfHeads = noLower;
 /// command for the heads' height may take them.
 [[nodiscard]] Lane FindCrossing(Lane lane, std::int32_t lowest) {
   if (lane == Lane::z) {
-    if (lowest >= Plotter.ZEncoderPosition) return Lane::none;
+    if (lowest >= actions::HeightOfHeads()) return Lane::none;
     if (MeetCarriage(lowest) && IsOnItsWay(Lane::x)) return Lane::x;
     return MeetWiper(lowest) && IsOnItsWay(Lane::wiper) ? Lane::wiper : Lane::none;
   }
-  const std::int32_t heads = std::min(lowestOfHeads, Plotter.ZEncoderPosition.load());
+  const std::int32_t heads = std::min(lowestOfHeads, actions::HeightOfHeads());
   const bool meetsHeads = lane == Lane::x ? MeetCarriage(heads) : MeetWiper(heads);
   return meetsHeads && IsOnItsWay(Lane::z) ? Lane::z : Lane::none;
 }
@@ -95,14 +95,19 @@ void EndHeldJog(Lane lane) {
 }  // namespace
 
 RightOfWay::RightOfWay(const CommandRow& command, const CommandArguments& arguments)
-    : lane_(command.lane), lowest_(LowestOf(command, arguments)) {
+    : RightOfWay(CommandName(command.code), command.lane, LowestOf(command, arguments)) {}
+
+RightOfWay::RightOfWay(const char* name, bool goesDown)
+    : RightOfWay(name, Lane::z, goesDown ? anyHeight : noLower) {}
+
+RightOfWay::RightOfWay(const char* name, Lane lane, std::int32_t lowest) : lane_(lane), lowest_(lowest) {
   constexpr int pollMs = 5, longestMs = 60'000;
   if (lane_ != Lane::x && lane_ != Lane::z && lane_ != Lane::wiper) return;
   Lane other = Take();
   if (other == Lane::none) return;
 
   hasWaited_ = true;
-  TWFlogger::Printf(ControlLog(), "%s waits for another axis", CommandName(command.code));
+  TWFlogger::Printf(ControlLog(), "%s waits for another axis", name);
   const auto isWaitOver = [&] {
     EndHeldJog(other);
     other = Take();

@@ -18,6 +18,8 @@ class RightOfWay {
   /// somebody holds the button of a jog that is in the way, ends the jog, because it would not end by itself.
   /// Heads that rise, or stay high enough for carriage and wiper, are not waited for and wait for nobody.
   RightOfWay(const CommandRow& command, const CommandArguments& arguments);
+  /// Does the same for a motion of the heads that is no command. `name` is for the log.
+  RightOfWay(const char* name, bool goesDown);
   ~RightOfWay();
   RightOfWay(const RightOfWay&) = delete;
   RightOfWay& operator=(const RightOfWay&) = delete;
@@ -29,11 +31,12 @@ class RightOfWay {
   [[nodiscard]] bool HasWaited() const { return hasWaited_; }
 
  private:
+  RightOfWay(const char* name, Lane lane, std::int32_t lowest);
   /// Takes the right of way if no other motion is in the way. Else returns the lane of that motion.
   [[nodiscard]] Lane Take();
 
   const Lane lane_;
-  const std::int32_t lowest_;  ///< how low a command for the heads' height may take them
+  const std::int32_t lowest_;  ///< how low a motion of the heads may take them
   bool isTaken_ = false;       ///< true when this object has taken the right of way, and has to give it back
   bool isFree_ = true, hasWaited_ = false;
 };

@@ -7,6 +7,7 @@
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/drive_reset.h"
 #include "machine/commands/long_functions.h"
+#include "machine/commands/right_of_way.h"
 #include "machine/commands/stops.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
@@ -107,13 +108,26 @@ void CTRL_JogFeeder(bool on, int direction, bool isHeld) {
 }
 
 void CTRL_JogHeightMotor(int motor, bool on, int direction) {
-  if (on && !MayMoveHeads()) return;
-  std::ignore = SetJog({ThePlotter->ZAxis.Get(), motor}, on, direction);
+  const MachineAxis axis{ThePlotter->ZAxis.Get(), motor};
+  if (!on) {
+    // Somebody who needs the carriage may have ended the jog already.
+    if (Jogs(axis)) std::ignore = SetJog(axis, false, direction);
+    return;
+  }
+  if (!MayMoveHeads()) return;
+  const RightOfWay way("Jog of one height motor", direction != directionForward);
+  if (way) std::ignore = SetJog(axis, true, direction);
 }
 
 void CTRL_SetUpHeight(std::string_view key, int motor, bool moves) {
   const TWFdrvPtr z = ThePlotter->ZAxis.Get();
-  if (z && (!moves || (MayMoveHeads() && CTRL_WakeDrive({z, motor})))) z->SetConfig(key, {});
+  if (!z) return;
+  if (!moves) {
+    z->SetConfig(key, {});
+  } else if (MayMoveHeads()) {
+    const RightOfWay way("Setting up the height", /*goesDown=*/true);
+    if (way && CTRL_WakeDrive({z, motor})) z->SetConfig(key, {});
+  }
 }
 
 void CTRL_ResetDrive(const DriverSlot& slot) {

@@ -37,12 +37,13 @@ void CTRL_HoldRoll(const DriverSlot& roll, bool on);
 void CTRL_JogFeeder(bool on, int direction, bool isHeld);
 
 /// Jogs one of the two motors that move the beam of the model Corvina up and down. `motor` is
-/// DualZaxis::motor1 or motor2, and `direction` is directionForward for the way up. Does nothing when the
-/// machine has to be homed after an emergency.
+/// DualZaxis::motor1 or motor2, and `direction` is directionForward for the way up. A jog down first waits
+/// until carriage and wiper stand (see RightOfWay). Does nothing when the machine has to be homed after an
+/// emergency.
 void CTRL_JogHeightMotor(int motor, bool on, int direction);
 /// Makes the driver of the carriage's height carry out the technician's command `key` (see DualZaxis).
-/// `moves` tells that this command turns `motor`. Such a command is refused when the machine has to be homed
-/// after an emergency.
+/// `moves` tells that this command turns `motor`. Such a command waits until carriage and wiper stand, and is
+/// refused when the machine has to be homed after an emergency.
 void CTRL_SetUpHeight(std::string_view key, int motor, bool moves);
 
 // These two functions do what their namesakes in drive_reset.h do, for the drive in a slot.

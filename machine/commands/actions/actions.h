@@ -92,6 +92,9 @@ void SetResult(MachineCommand code, Result result);
 /// for a washer on its way down, and for a belt that comes to rest.
 [[nodiscard]] bool AwaitInAnyCase(const MachineAxis& axis, Result started);
 
+/// Returns the height of the heads, in encoder counts. A Corvina lifts each end of its heads' beam by a motor
+/// of its own. There the lower end counts.
+[[nodiscard]] std::int32_t HeightOfHeads();
 /// Returns the error that names what the heads would hit if the carriage moved while they are at the height
 /// `heads`, in encoder counts. Also returns an error when the machine has no drive for that height. Returns
 /// nothing when the carriage may move.

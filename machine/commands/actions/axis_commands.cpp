@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <tuple>
 
+#include "drivers/units/dual_z_axis.h"
 #include "frameworklib/core/app.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
@@ -144,6 +145,13 @@ bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
          ResultOf(axis) == Result::done;
 }
 
+std::int32_t HeightOfHeads() {
+  const std::int32_t height = Plotter.ZEncoderPosition;  // on a Corvina this is the end of motor 1
+  const MachineAxis z = ThePlotter->ZAxis.Axis();
+  if (!z || !ModelIs({MachineModel::Corvina})) return height;
+  return std::min(height, z.driver->axes[DualZaxis::motor2].position.load());
+}
+
 std::optional<MachineError> ObstacleOfCarriage(std::int32_t heads) {
   // On the oldest machines the heads travel at their printing height, with nothing in their way.
   if (!LowersOntoCapping()) return std::nullopt;
@@ -173,7 +181,7 @@ bool RequireKnownWiper() {
 }
 
 bool IsBelow(std::int32_t height) {
-  return AtWorst(Plotter.ZEncoderPosition) < height;
+  return AtWorst(HeightOfHeads()) < height;
 }
 
 std::int64_t DistanceFromCapping() {

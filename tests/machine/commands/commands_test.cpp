@@ -7,8 +7,10 @@
 #include <future>
 
 #include "../feeding.h"
+#include "drivers/units/dual_z_axis.h"
 #include "machine/commands/events.h"
 #include "machine/commands/parking.h"
+#include "machine/commands/service.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
@@ -178,6 +180,31 @@ TEST_P(TwoAxes, HeadsThatComeDownAndACarriageThatTravelsWaitForEachOther) {
   CTRL_Execute(CMD_X_JOG, 0);
   EXPECT_TRUE(machine.IsOn("capped"));
   EXPECT_TRUE(machine.TakeErrors().empty());
+}
+
+TEST(Commands, AnEndOfTheBeamThatIsLoweredAloneCountsLikeTheHeads) {
+  TestMachine machine(12);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  ASSERT_TRUE(MoveX(printingPosition));
+  const struct {
+    int motor;
+    std::string end, otherEnd;
+  } motors[] = {{DualZaxis::motor1, "z", "z2"}, {DualZaxis::motor2, "z2", "z"}};
+  for (const auto& [motor, end, otherEnd] : motors) {
+    const double start = machine.Value(end), other = machine.Value(otherEnd);
+    CTRL_JogHeightMotor(motor, true, directionReverse);
+    ASSERT_TRUE(machine.RunUntil([&] { return machine.Value(end) < start - 0.3; }, 1000));
+    EXPECT_TRUE(MoveX(printingPosition / 2));
+    EXPECT_EQ(machine.Value(end + ".speed"), 0) << "the carriage does not move under a held button";
+    EXPECT_EQ(machine.Value(otherEnd), other);
+    CTRL_JogHeightMotor(motor, false, directionReverse);
+  }
+
+  CTRL_JogHeightMotor(DualZaxis::motor2, true, directionReverse);
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("z2") < -6; }, 10'000));
+  CTRL_JogHeightMotor(DualZaxis::motor2, false, directionReverse);
+  EXPECT_TRUE(IsRefused(machine, errorCarriageBlockedByBelt, CMD_X_POSITION, {printingPosition}));
 }
 
 TEST(Commands, ABrokenHeightDriveIsToldBeforeWhatTheHeadsWouldRunInto) {
