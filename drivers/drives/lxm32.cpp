@@ -212,9 +212,8 @@ bool LXM32::SetConfig(std::string_view name, TWFvalues values) {
        [](LXM32& self, bool on, std::int32_t a, std::int32_t b) { self.reverseRegister_.Set(on, a, b); }},
       {"MoveToLastPositionIfWithinRange", Member<&LXM32::MoveToLastPositionIfWithinRange>},
       {"MoveToLastRequestedPosition", Member<&LXM32::MoveToLastRequestedPosition>},
-      // Without a move under way there is nothing to cut short, and a later move must not be cut short
-      // either.
-      {"CutMoveShort", [](LXM32& self) { self.isMoveCutShort_ = self.IsMoving(); }},
+      // The ticket says which move is meant, because a later move must not be cut short.
+      {"CutMoveShort", [](LXM32& self) { self.cutMove_ = self.CurrentRequest(0, TWFmotion::move).ticket; }},
       {"InvalidateLastRequestedPosition", [](LXM32& self) { self.lastRequestedPosition_.set(std::nullopt); }},
       {"AllowAbsolutePositioningWithoutHome", [](LXM32& self) { self.needsReference_ = false; }},
   };

@@ -263,7 +263,8 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   /// True when the setting "JerkLimitation" has set `jerk_`. Otherwise the driver reads `jerk_` from the
   /// drive.
   bool isJerkSet_ = false;
-  plat::Shared<bool> isMoveCutShort_ = false;  ///< set by "CutMoveShort" of SetConfig until the motion ends
+  /// The move that the command "CutMoveShort" of SetConfig has cut short last.
+  plat::Shared<Ticket> cutMove_ = 0;
   plat::Shared<std::int32_t> jerk_ = 0;
   PositionRegister forwardRegister_, reverseRegister_;
   plat::Shared<const char*> motorType_ = "";

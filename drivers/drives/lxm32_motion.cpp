@@ -171,7 +171,6 @@ void LXM32::OnEnd(TWFmotion motion) {
   // that target on purpose, and after a homing the same position would be another place. So the target is
   // forgotten after both.
   if (motion == TWFmotion::jog || motion == TWFmotion::home) lastRequestedPosition_.set(std::nullopt);
-  isMoveCutShort_ = false;  // the command "CutMoveShort" does not concern the next motion
   // Every homing ends without power, because the motor could otherwise search on after a homing that has
   // failed. ServoDrive gives the idle axis its power back while the axis's word `power` is set.
   if (motion == TWFmotion::home) return SwitchOff();

@@ -202,7 +202,7 @@ void LXM32::RunMove() {
   // The command "CutMoveShort" of SetConfig ends the move by withdrawing its request. IsHaltAsked below does
   // not notice that yet, because the driver looks for a withdrawn request only at the beginning of a cycle.
   // So the next cycle halts the motor.
-  if (isMoveCutShort_ && !IsJogPosition()) Withdraw(0, CurrentRequest(0, TWFmotion::move).ticket);
+  Withdraw(0, cutMove_);
   if (IsHaltAsked()) {
     // The reason is the command Halt, an axis reset, or a request that was withdrawn before this cycle.
     ChangeControl(control::halt);

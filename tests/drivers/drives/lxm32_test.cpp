@@ -464,6 +464,15 @@ TEST_F(Lxm32, MakesUpAMoveThatWasCutShort) {
     driver->SetConfig("MoveToLastRequestedPosition", {30'000, 600});
     EXPECT_EQ(drive->position(), target);
   }
+
+  // This one is given up before it has begun.
+  StartMove(20'000, moveRelative);
+  driver->SetConfig("CutMoveShort", {});
+  driver->Abandon(0);
+  Step(2);
+  const int target = drive->position() + 20'000;
+  EXPECT_EQ(MoveTo(20'000, moveRelative), 0);
+  EXPECT_EQ(drive->position(), target);
 }
 
 TEST_F(Lxm32, MovesBackToWhereItWas) {
