@@ -446,27 +446,37 @@ void VX3_RollControlTask::WatchMediaEnd() {
   Plotter.unwinder.rollDirection = 0;
 }
 
-/// Returns true when the belt has pulled so far at the winder's tight web that the web might tear. To be
-/// called in each cycle.
-bool VX3_RollControlTask::HasPulledWinderUp() {
-  constexpr int tolerance = 10;  // mm
+/// Returns true when the belt is asked to move back so far that it might tear the winder's web. To be called
+/// in each cycle.
+bool VX3_RollControlTask::WouldTearWinderWeb() {
+  // When GuardBelt stops a feed back, the belt runs on by some 15 mm. The operator may still move it back by
+  // the whole way of the button afterwards.
+  constexpr int tolerance = 30;  // mm
   const MachineAxis belt = plotter_.YAxis.Axis();
   const std::int32_t position = Plotter.YEncoderPosition;
   const std::int64_t way = belt.Words().Way(std::exchange(beltBefore_, position), position);
-  // A homing sets the position anew while the belt stands, so only a belt that runs is measured.
-  if (belt.IsBusy()) pulledBack_ = std::max<std::int64_t>(0, pulledBack_ - way);
-  if (plotter_.winder.dancerSwitch) pulledBack_ = 0;  // the web is slack
-  // The switch does not tell how far the dancer can still rise. But the button that moves the belt back
-  // relies on the dancer to give web for the whole way of this button. So the belt may go back by this way,
-  // however often it is moved. Without the button nothing is known of the dancer, and no way is too long.
-  const int allowed = Parm("Motion.Belt.MoveBackButtonOffset").GetInt();
-  return allowed != 0 && pulledBack_ > YCounts(allowed + tolerance);
+  // While the machine starts or homes, the position is set anew, and the media does not move.
+  if (!plotter_.MotionBusy) pulledBack_ = std::max<std::int64_t>(0, pulledBack_ - way);
+  const bool isSlack = plotter_.winder.dancerSwitch;
+  if (isSlack) pulledBack_ = 0;
+
+  // The belt's drive tells its position only twice a second, which is too late to stop a move in time. So
+  // each move is judged by its whole way, as soon as it is asked for.
+  const TWFrequest move = belt ? belt.driver->CurrentRequest(belt.index, TWFmotion::move) : TWFrequest();
+  if (std::exchange(lastMove_, move.ticket) != move.ticket) {
+    // The switch does not tell how far the dancer can still rise. But the button that moves the belt back
+    // relies on the dancer to give web for the whole way of this button. So the belt may go back by this way,
+    // however often it is moved. Without the button nothing is known of the dancer, and no way is too long.
+    const int allowed = Parm("Motion.Belt.MoveBackButtonOffset").GetInt();
+    isMoveTooLong_ = allowed != 0 && pulledBack_ - move.target > YCounts(allowed + tolerance);
+  }
+  return isMoveTooLong_ && !isSlack;
 }
 
 /// Stops the belt when it would tear the web of a roll that does not follow. Leaves alone the belt of a job:
 /// ProveDirection watches the unwinder for it, and a job takes the media back only to feed it forward again.
 void VX3_RollControlTask::GuardBelt() {
-  const bool isWinderUp = HasPulledWinderUp(), isJogging = plotter_.YAxis.Axis().IsJogging();
+  const bool isTooFarBack = WouldTearWinderWeb(), isJogging = plotter_.YAxis.Axis().IsJogging();
   const BeltPull pull = isJogging || !CurrentJob.isAtWork ? ROLL_GetBeltPull(plotter_) : BeltPull::nowhere;
   // The unwinder's switch is on while the web is tight, the winder's while it is slack. The unwinder stands
   // while its direction is not known, and the winder never gives web. A feed back may last, so it ends as
@@ -474,7 +484,7 @@ void VX3_RollControlTask::GuardBelt() {
   const bool pullsAtUnwinder =
       pull == BeltPull::atUnwinder && plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0;
   const bool pullsAtWinder =
-      pull == BeltPull::atWinder && (isJogging ? !plotter_.winder.dancerSwitch : isWinderUp);
+      pull == BeltPull::atWinder && (isJogging ? !plotter_.winder.dancerSwitch : isTooFarBack);
   const bool pulls = pullsAtUnwinder || pullsAtWinder;
   if (pulls) ROLL_StopBelt(plotter_);
   if (!beltGuard_.Rises(pulls)) return;

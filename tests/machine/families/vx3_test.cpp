@@ -167,22 +167,26 @@ TEST(Vx3, NeitherAKeyNorTheBeltPullsOnAtATightWebOfUnknownDirection) {
 
 TEST(Vx3, TheBeltGoesBackOnlyAsFarAsTheWindersDancerGivesWeb) {
   TestMachine machine(vx3);
-  Parm("Motion.Belt.MoveBackButtonOffset").SetInt(200);
+  Parm("Motion.Belt.MoveBackButtonOffset").SetInt(450);
+  Parm("Motion.Belt.JogSpeed").SetInt(100);
   ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(FeedsAMetre(machine));
+  ASSERT_TRUE(machine.Restart());
+  ASSERT_TRUE(machine.Home());  // sets the belt's position anew, and moves no web
   const auto move = [&](double mm) {
     const double start = machine.Value("belt");
     CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(mm), moveRelative, YJogSpeed());
     machine.RunFor(500);
     return machine.Value("belt") - start;
   };
-  EXPECT_NEAR(move(-200), -200, 1);
+  EXPECT_NEAR(move(-450), -450, 1);
   EXPECT_NEAR(move(50), 50, 1);
   EXPECT_NEAR(move(-50), -50, 1);
-  EXPECT_GT(move(-200), -50);
+  EXPECT_NEAR(move(-450), 0, 1);
   EXPECT_TRUE(machine.AwaitError(errorWinder, rollUpperLimit, 500));
   machine.CloseErrorBox();
-  Press(machine, "winder_forward", 2500);
-  EXPECT_NEAR(move(-200), -200, 1) << "the winder has given web";
+  Press(machine, "winder_forward", 5000);
+  EXPECT_NEAR(move(-450), -450, 1) << "the winder has given web";
 }
 
 TEST(Vx3, AKeyThatIsHeldThroughAFeedKeepsNobodyFromTakingUpTheSlack) {
