@@ -123,6 +123,7 @@ void VXK_UnwinderTask::JogByKeys() const {
 
 void VXK_UnwinderTask::ForgetDirection() {
   searchedDirection_ = 0;
+  plotter_.vxk.unwinderFeedDirection = 0;
   wasFeeding_ = false;
   search_.Go(Search::idle);
   // The warning stands when SearchLoop has failed or was broken off. Without a direction there is no such
@@ -153,6 +154,7 @@ void VXK_UnwinderTask::Feed(int direction) {
   if (direction != searchedDirection_) {
     // The roll does not count as ready before the search has succeeded.
     SetMachineWarning(warningBuiltinUnwinderNotReady, true);
+    plotter_.vxk.unwinderFeedDirection = 0;
     // The search turns the roll slowly. A belt that runs faster, and has already used up the loop, would tear
     // the web. So the search waits until the belt stands, and the belt pulls the web off a roll without
     // power.
@@ -193,6 +195,7 @@ void VXK_UnwinderTask::SearchLoop(int direction) {
     case Search::error:
       drive_.Jog(false);
       SetMachineWarning(warningBuiltinUnwinderNotReady, search_.Is(Search::error));
+      if (search_.Is(Search::done)) plotter_.vxk.unwinderFeedDirection = direction;
       // Feed does not search again until the operator has turned the selector.
       searchedDirection_ = direction;
       return search_.Go(Search::idle);

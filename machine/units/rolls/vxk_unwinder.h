@@ -97,8 +97,9 @@ class VXK_UnwinderTask final : public UnitTask {
 
   TimedState<Search> search_{"Unwinder Dir", "IDLE,OPEN,CLOSE,DONE,ERROR"};
   /// The selected direction that SearchLoop has checked last, 1 or -1. This is 0 while the selector names no
-  /// direction, so that the next selected direction is checked in any case.
-  int searchedDirection_ = 0;
+  /// direction, so that the next selected direction is checked in any case. After a restart of the machine a
+  /// direction that was found to be right before need not be checked again.
+  int searchedDirection_ = plotter_.vxk.unwinderFeedDirection;
   bool wasFeeding_ = false;     ///< the roll has begun to feed, so its torque is off already
   std::int32_t feedSpeed_ = 0;  ///< the motor's speed when the roll lowers the loop, in rpm
   /// Set while the loop is up. So `feedSpeed_` is logged once each time that the loop has come down.

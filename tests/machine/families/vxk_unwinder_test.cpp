@@ -112,6 +112,14 @@ TEST_F(VxkUnwinder, IsPulledByTheBeltUntilItsDirectionCanBeSearched) {
   EXPECT_TRUE(machine.RunUntil([] { return !HasMachineWarning(warningBuiltinUnwinderNotReady); }, 3000));
 }
 
+TEST_F(VxkUnwinder, IsStillReadyAfterAFeedBackAndARestart) {
+  ASSERT_TRUE(machine.StartAndHome());
+  machine.Do("set unwinder.dancer 480");  // the roll takes no web back
+  ASSERT_TRUE(machine.Restart());
+  machine.RunFor(5000);
+  EXPECT_FALSE(HasMachineWarning(warningBuiltinUnwinderNotReady));
+}
+
 TEST_F(VxkUnwinder, PullsByItsTargetOnlyOnAReadyMachine) {
   Set("feeds", false);
   Plotter.unwinder.targetTorque = 100;
