@@ -209,7 +209,11 @@ void ROLL_ControlTask::ClearButtonOfIdleWinder() {
 void ROLL_ControlTask::GuardBelt() {
   const bool isJogging = plotter_.YAxis.Axis().IsJogging();
   // Dancers that are not known read as if they were at their limit. That must not stop the belt's moves.
+  // The same holds for the dancer of a roll that the machine lacks.
   const BeltPull pull = isJogging || KnowsDancers() ? ROLL_GetBeltPull(plotter_) : BeltPull::nowhere;
+  const auto pullsAt = [&](BeltPull side, const DriverSlot& roll) {
+    return pull == side && (isJogging || roll.IsSet());
+  };
   // While a job prints, GuardPrinting reports the limit of a roll that follows the belt, which ends the job.
   const bool isReportedByPrinting = PrintingON.Value() && !isJogging;
   // Stops the belt while a dancer is at its limit. `reported` makes the rest happen once for each time that
@@ -227,10 +231,10 @@ void ROLL_ControlTask::GuardBelt() {
   };
   // A roll whose direction is not known does not follow the belt. When its dancer reaches the limit, the belt
   // stops as well, but no error is raised.
-  guard(inMotion_.unwinder, pull == BeltPull::atUnwinder && unwinder_.IsTooTight(), "Unwinder", errorUnwinder,
-        Plotter.unwinder.rollDirection != 0);
-  guard(inMotion_.winder, pull == BeltPull::atWinder && winder_.IsTooTight(), "Winder", errorWinder,
-        Plotter.winder.rollDirection != 0);
+  guard(inMotion_.unwinder, pullsAt(BeltPull::atUnwinder, plotter_.UnwinderDrv) && unwinder_.IsTooTight(),
+        "Unwinder", errorUnwinder, Plotter.unwinder.rollDirection != 0);
+  guard(inMotion_.winder, pullsAt(BeltPull::atWinder, plotter_.WinderDrv) && winder_.IsTooTight(), "Winder",
+        errorWinder, Plotter.winder.rollDirection != 0);
   // The feeder is a driven roller between the belt and the winder of a big roll. Its dancer has a low value
   // when it is pulled up. In a feed forward the feeder itself can pull its dancer up.
   const bool isFeederTight = plotter_.feeder.dancer.GetValue() <= ReelManager::percentLimits.lower;

@@ -218,11 +218,16 @@ TEST(RollControl, AMovePullsAtNoTightWebInEitherDirection) {
   EXPECT_TRUE(machine.AwaitError(errorUnwinder, rollUpperLimit, 500));
 }
 
-TEST(RollControl, WithoutDancersAMoveGoesOn) {
+class MissingDancer : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, MissingDancer,
+                         testing::Values("Devices.Enable.IOmodule", "Devices.Enable.Winder"));
+
+TEST_P(MissingDancer, StopsNoMove) {
   TestMachine machine(11);
-  Parm("Devices.Enable.IOmodule").SetInt(0);
+  TWFparm::FindByName(GetParam()).SetInt(0);
+  machine.Do("set winder.dancer 49");  // an input without a dancer reads the same as a tight one
   ASSERT_TRUE(machine.Start());
-  EXPECT_NEAR(MoveBelt(machine, -100), -100, 1);
+  EXPECT_NEAR(MoveBelt(machine, -50), -50, 1);
 }
 
 TEST(RollControl, AJobPausesBeforeItTearsTheWebOfARollThatDoesNotFollow) {
