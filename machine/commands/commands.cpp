@@ -27,6 +27,7 @@
 #include "model/parameters.h"
 #include "model/words/machine_state.h"
 #include "model/words/wiper_request.h"
+#include "platform/clock.h"
 
 TWFflag WiperLost;
 
@@ -394,7 +395,18 @@ bool CTRL_WaitPending(int code, int seconds) {
 }
 
 bool CTRL_WaitForOthers(int code, int seconds) {
-  return Await(code, seconds, Waiter::another);
+  if (!IsCommand(code)) return false;
+  // A command may have to prepare its motion first. So the washer goes down before the belt runs back. Until
+  // the motion is asked for, the lane's event does not tell of the command, but the claim does.
+  constexpr int pollMs = 10;
+  const std::int64_t start = plat::ticks_ms();
+  const auto isBegun = [code] {
+    const std::thread::id claimant = ClaimantOf(code);
+    return claimant == std::thread::id() || claimant == std::this_thread::get_id();
+  };
+  if (!PollUntil(isBegun, pollMs, seconds * 1000)) return false;
+  const auto waited = static_cast<int>((plat::ticks_ms() - start) / 1000);
+  return Await(code, std::max(seconds - waited, 1), Waiter::another);
 }
 
 void CTRL_AfterWait(int code) {

@@ -1,6 +1,5 @@
 // The media feed, which moves the media until it is stopped, and the washer that cleans the belt.
 
-#include "drivers/reverse_motion.h"
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/drive_reset.h"
@@ -85,7 +84,11 @@ void ReportRollNotDown() {
 [[nodiscard]] bool MakeWayFor(int direction) {
   if (!ModelIs(models::withWasher)) return true;
   if (direction != feedingForward) return LowerWasher();
-  CTRL_WaitForOthers(CMD_WASHER, usualSeconds);  // somebody may just be moving the washer
+  // Somebody may just be moving the belt back, or the washer. The washer would not rise while the belt runs
+  // back.
+  constexpr int longestWaySeconds = 180;
+  CTRL_WaitForOthers(CMD_Y_POSITION, longestWaySeconds);
+  CTRL_WaitForOthers(CMD_WASHER, usualSeconds);
 
   const bool isWasherOn = Plotter.washer.status != 0;  // the operator's switch
   if (isWasherOn) {
@@ -169,19 +172,10 @@ void ShowFeedStopped() {
   return false;
 }
 
-/// Waits until the belt does not run back any more, because the washer would not rise meanwhile. Returns
-/// false when a stop has come, or the way back takes longer than any that an operator can ask for.
-[[nodiscard]] bool AwaitEndOfWayBack() {
-  constexpr int pollMs = 20, longestMs = 180'000;
-  const MachineAxis belt = ThePlotter->YAxis.Axis();
-  return PollUntil([&] { return !GoesInReverse(belt.driver.get(), belt.index); }, pollMs, longestMs);
-}
-
 /// Begins to raise the washer against the belt. When the settings ask for an overrun, the belt first goes
 /// back by that distance. Then it returns slowly to its old place while the washer comes up, so the washer
 /// meets a belt that moves. If the belt fails on this way forward, the washer goes back down.
 Result RaiseWasher(const MachineAxis& washer) {
-  if (!AwaitEndOfWayBack()) return Result::failed;
   const std::int32_t overrun = YCounts(Parm("Settings.Belt.WasherOverrun").GetDouble());
   if (overrun != 0 && !CTRL_Execute(CMD_Y_POSITION | commandWait, -overrun, moveRelative, YJogSpeed())) {
     return Result::failed;

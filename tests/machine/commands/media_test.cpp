@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <functional>
 #include <future>
+#include <utility>
 
 #include "../feeding.h"
 #include "machine/commands/apply.h"
@@ -206,16 +208,27 @@ TEST_P(WasherOfModel, IsDownForAWayBackAndRisesForAFeedThatIsAskedForMeanwhile) 
   TestMachine machine(GetParam());
   ASSERT_TRUE(machine.StartAndHome());
   Plotter.washer.status = 1;
-  ASSERT_TRUE(Feed(feedingForward));
-  ASSERT_TRUE(Feed(feedingStopped));
-  ASSERT_TRUE(machine.IsOn("washer.up"));
+  const std::pair<const char*, std::function<bool()>> moments[] = {
+      {"the washer goes down", [&] { return !machine.IsOn("washer.up"); }},
+      {"the belt runs back", [&] { return machine.Value("belt.speed") < 0; }},
+  };
+  for (const auto& [moment, hasCome] : moments) {
+    SCOPED_TRACE(moment);
+    ASSERT_TRUE(Feed(feedingForward));
+    ASSERT_TRUE(Feed(feedingStopped));
+    ASSERT_TRUE(machine.IsOn("washer.up"));
 
-  const double start = machine.Value("belt");
-  CTRL_Execute(CMD_Y_POSITION, -YCounts(60), moveRelative, YJogSpeed());
-  EXPECT_FALSE(machine.IsOn("washer.up"));
-  EXPECT_TRUE(Feed(feedingForward));
-  EXPECT_TRUE(machine.IsOn("washer.up"));
-  EXPECT_LT(machine.Value("belt"), start - 40) << "the feed has waited for the whole way back";
+    const double start = machine.Value("belt");
+    const auto way = AsOperator(
+        [] { return CTRL_Execute(CMD_Y_POSITION | commandWait, -YCounts(60), moveRelative, YJogSpeed()); });
+    ASSERT_TRUE(machine.RunUntil(hasCome, 20'000));
+    EXPECT_FALSE(machine.IsOn("washer.up"));
+    EXPECT_TRUE(Feed(feedingForward));
+    EXPECT_TRUE(machine.IsOn("washer.up"));
+    EXPECT_LT(machine.Value("belt"), start - 40) << "the feed has waited for the whole way back";
+    const auto isOver = [&] { return way.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
+    EXPECT_TRUE(machine.RunUntil(isOver, 20'000));
+  }
 }
 
 TEST_P(WasherOfModel, WashesWhenItIsSwitchedOnInALaterFeed) {
