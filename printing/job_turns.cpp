@@ -284,10 +284,9 @@ bool JobMotion::PrepareFeed() {
 bool JobMotion::BringBeltBack() {
   CTRL_UpdateEncoders();
   const auto way = static_cast<std::int32_t>(BeltWay(Plotter.YEncoderPosition, *beltPlace_));
-  // Media that has entered an external dryer is not pulled back.
-  if (std::abs(way) <= YCounts(leastWay) || (way < 0 && Parm("Options.EnableExternalDryer").IsOn()))
-    return true;
-  if (!CTRL_Execute(CMD_Y_POSITION | commandWait, way, moveRelative, YJogSpeed())) return false;
-  // For a way back the washer goes down, so it has to come up again.
-  return way > 0 || CTRL_PrepareFeed(direction_);
+  // Media that has entered an external dryer is not pulled back. Neither does the belt run back against a
+  // raised washer: a washer that has come up leaves the belt at most a fraction of a mm too far.
+  const bool mayGoBack = !Parm("Options.EnableExternalDryer").IsOn() && Plotter.washer.WasherUpInput == 0;
+  if (std::abs(way) <= YCounts(leastWay) || (way < 0 && !mayGoBack)) return true;
+  return CTRL_Execute(CMD_Y_POSITION | commandWait, way, moveRelative, YJogSpeed());
 }
