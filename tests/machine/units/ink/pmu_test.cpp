@@ -3,6 +3,7 @@
 #include "machine/commands/apply.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
+#include "model/words/job_state.h"
 #include "simulation/devices/boards/pressure_board.h"
 #include "support/test_machine.h"
 
@@ -100,8 +101,11 @@ TEST(PressureUnit, LeakShutsEverythingUntilTheOperatorResets) {
 
   machine.CloseErrorBox();
   machine.plotter.pmu.fault = 0;
+  JobState = JobStateCode::printing;  // the operator does not wait until the tanks are full
   EXPECT_TRUE(machine.RunUntil([&] { return board.set_point() != 0 && board.output(4); }));
   EXPECT_TRUE(MeniscusComesTo(machine, target, 1));
+  EXPECT_TRUE(HeadsAreOpened(machine));
+  JobState = JobStateCode::idle;
 }
 
 TEST(PressureUnit, MeniscusThatCannotBeHeldIsAFault) {
