@@ -55,7 +55,8 @@ std::optional<std::string_view> Job::Refusal() const {
   if (!AxesAreReferenced() || CTRL_NeedsHoming() || CTRL_HasLostWiper()) return "<Initialization required>";
   if (ThePlotter->ink.cleaningRunning != 0) return "<Heads cleaning in progress>";
   // The pressure unit has shut the inlets of the heads, which would run dry.
-  if (ThePlotter->pmu.fault != 0) return "<PMU unit fault>";
+  if (ThePlotter->pmu.fault != 0 && !watch_.IsDry())
+    return "<PMU unit fault>|<Page> \"Ink supply\": \"Reset fault\"";
   return std::nullopt;
 }
 

@@ -56,6 +56,10 @@ TEST_F(JobsWithoutMachine, WhatCannotStartLeavesNoTrace) {
   program.Give(ID_TESTDRAW);
   ExpectFailure("cleaning in progress");
   ThePlotter->ink.cleaningRunning = 0;
+  ThePlotter->pmu.fault = 1;
+  program.Give(ID_TESTDRAW);
+  ExpectFailure("PMU unit fault");
+  ThePlotter->pmu.fault = 0;
   PRINT_TestDraw(200);
   EXPECT_FALSE(JobRuns() || CurrentJob.testDrawRunning || CTRL_IsRemoteMode());
 
@@ -136,6 +140,7 @@ class JobsWithoutHeads : public JobsWithoutMachine {
 
 TEST_F(JobsWithoutHeads, RunDry) {
   ASSERT_TRUE(program.StartAndHome());
+  ThePlotter->pmu.fault = 1;  // a machine without heads needs no ink
   program.Give(ID_TESTDRAW);
   ASSERT_TRUE(EndsAs(Status::completed, 5000));
   EXPECT_EQ(LastJob().printedLength, 216);
