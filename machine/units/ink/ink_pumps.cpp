@@ -49,7 +49,10 @@ void InkPump::Run() {
   // begins anew by itself. Ink that somebody asks for goes on: on the VX3 a fill-up may begin while a cover
   // is open.
   const bool isAskedFor = ThePlotter->ink.forceLoading[ink_] || ThePlotter->ink.fillUp[ink_].request;
-  if (INK_IsEmergency() && !isAskedFor && state_.Get() < State::maxLevel) return Rest();
+  if (INK_IsEmergency() && !isAskedFor && state_.Get() < State::maxLevel) {
+    WatchMainTank(ink_);  // the operator may exchange the tank meanwhile
+    return Rest();
+  }
 
   switch (state_.Get()) {
     case State::idle:

@@ -74,6 +74,20 @@ TEST(InkPumps, PumpThatGetsNoInkGivesUp) {
   EXPECT_EQ(machine.plotter.ink.pumpSpeed[1], 0);
 }
 
+TEST(InkPumps, AnOpenCoverOfTheVx3OnlyStopsTheRefill) {
+  TestMachine machine(vx3);
+  machine.Do("set main_tank.2 0");
+  ASSERT_TRUE(StartInkSupply(machine));
+  machine.Do("set cover 1");
+  machine.Do("set tank.1 30");
+  machine.Do("set main_tank.2 1");
+  machine.RunFor(1000);
+  EXPECT_EQ(machine.Value("tank.1"), 30);
+  EXPECT_FALSE(Plotter.inkSupply.mainTankEmpty[1]) << "the new tank is not seen";
+  machine.Do("set cover 0");
+  EXPECT_TRUE(TankRises(machine, "tank.1"));
+}
+
 class InkLoadingOf : public testing::TestWithParam<int> {};
 
 TEST_P(InkLoadingOf, PurgesAndRefillsUntilItIsEnded) {
