@@ -50,6 +50,15 @@ void SetPressure(int ink, InkPressure pressure) {
   INK_SetPressure(ink, pressure);
 }
 
+/// Returns true when the ink, or another one that shares its pressure valves, is in service.
+bool NeedsVacuum(int ink) {
+  if (!ThePlotter->ink.commonValves) return !INK_IsOutOfService(ink);
+  for (int each = 0; each < InkChannelCount; ++each) {
+    if (!INK_IsOutOfService(each)) return true;
+  }
+  return false;
+}
+
 /// Returns true when ink runs out of the heads, because they are open and no vacuum holds the ink.
 bool RunsOut(int ink) {
   using enum StatusCode;
@@ -286,8 +295,12 @@ void INK_FillUpTask::EndRound(int ink) {
 }
 
 void INK_FillUpTask::End(int ink) {
-  SetDisabled(ink, INK_IsOutOfService(ink));
+  const bool isOutOfService = INK_IsOutOfService(ink);
+  SetDisabled(ink, isOutOfService);
   SetPressure(ink, InkPressure::negative);
+  // An error may have taken the ink out of service and shut its valves, because its tank is too full. The
+  // vacuum would suck such ink into its pipes, so the valves stay shut.
+  if (!NeedsVacuum(ink)) INK_SetOutput(OutputCode::negativePressureValve, ink, false);
   // The pressure regulator, which Begin has set to `loadingVacuum`, gets back the target of the meniscus.
   // Each machine with this regulator has common valves.
   if (words_.commonValves) ThePlotter->pmu.SetMeniscusOutputMbar(INK_TargetMeniscus());
@@ -296,7 +309,8 @@ void INK_FillUpTask::End(int ink) {
   // is back, and so they do in an emergency. A test bench for pressure units (PmuTestMode) has no heads, so
   // its inlets stay closed.
   const bool mayDrip = !hasLeftCapping_ && !INK_IsEmergency();
-  SetHeadValves(ink, !PmuTestMode && mayDrip, false);
+  const bool opensHeads = !PmuTestMode && !isOutOfService;
+  SetHeadValves(ink, opensHeads && mayDrip, false);
   words_.fillUp[ink].mode = InkFillUp::done;
   // This function is called in each cycle until the vacuum is back. An ink with its own valves need not wait
   // for that if its heads may drip.
@@ -306,7 +320,7 @@ void INK_FillUpTask::End(int ink) {
   states_[ink].Go(State::idle);
   words_.fillUpMask.fetch_and(static_cast<std::uint16_t>(~BitOf(ink)));
   // An ink with its own pressure valves does not depend on the other inks, so its heads get their ink now.
-  if (!words_.commonValves) return SetHeadValves(ink, !PmuTestMode, false);
+  if (!words_.commonValves) return SetHeadValves(ink, opensHeads, false);
   // Other inks are still being filled up. Their pressure would press ink out of these heads in each round, so
   // the inlets are closed until the last fill-up has ended.
   if (words_.fillUpMask != 0) return SetHeadValves(ink, false, false);

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "frameworklib/core/app.h"
 #include "machine/commands/status.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
@@ -139,6 +140,19 @@ TEST_P(InkLoadingOf, AnEmergencyEndsWhatAnEngineerPressesOutByHand) {
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("meniscus.1") > 33; }, 15'000));
   EXPECT_TRUE(machine.RunUntil([&] { return Plotter.inkSupply.valveA[0] != 0; }, 5000));
   EXPECT_EQ(machine.Value("tank.1"), left);
+}
+
+TEST_P(InkLoadingOf, AnErrorThatTakesTheInksOutOfServiceEndsItWithTheValvesShut) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(StartInkSupply(machine));
+  machine.plotter.ink.fillUp[0].request = 1;
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("tank.1") < 55; }));
+  TheApp->RaiseErrorArgs(errorCarriageUnit, carriageTankOverfull, 1, {});
+  ASSERT_TRUE(machine.AwaitError(errorCarriageUnit));
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.plotter.ink.fillUpMask == 0; }, 15'000));
+  machine.RunFor(100);
+  const auto& supply = Plotter.inkSupply;
+  EXPECT_FALSE(supply.valveA[0] || supply.negativeValve[0] || supply.atmosphericValve[0]);
 }
 INSTANTIATE_TEST_SUITE_P(Models, InkLoadingOf,
                          testing::Values(legacyWithOwnValves, legacy, vx3, vx4, corvina));
