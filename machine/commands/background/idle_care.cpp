@@ -42,10 +42,10 @@ void LockPanel(bool lock) {
   if (ThePanel != nullptr && ThePanel->IsInputEnabled() == lock) ThePanel->EnableInput(!lock);
 }
 
-/// Returns true when the care of the heads may use ink. Returns false while the box of an error is open, or
-/// while a main tank is empty or on its reserve.
+/// Returns true when the care of the heads may use ink. Returns false in an emergency, while the box of an
+/// error is open, or while a main tank is empty or on its reserve.
 [[nodiscard]] bool MayUseInk() {
-  return !ErrorBoxOpen && !HasMachineWarning(warningInkEmpty | warningInkLow);
+  return Plotter.emergencyHalt == 0 && !ErrorBoxOpen && !HasMachineWarning(warningInkEmpty | warningInkLow);
 }
 
 /// Returns true when the heads are over the capping, which takes the ink that they spit. The carriage may

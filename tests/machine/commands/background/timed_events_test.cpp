@@ -135,16 +135,24 @@ TEST(TimedEvents, AnAdministratorAndAnIdleRemoteModeTimeOut) {
   EXPECT_FALSE(CTRL_IsRemoteMode());
 }
 
-TEST(IdleCare, ACleaningEndsTheRecirculationAndHasTheValvesForItself) {
+TEST(IdleCare, EmergencyAndCleaningEndTheRecirculationAndACleaningHasTheValvesForItself) {
   TestMachine machine(0);
   Parm("InkSupply.Recirculation.OnIdleFreq").SetInt(1);
   Parm("InkSupply.Recirculation.OnIdleDuration").SetInt(30);
   Plotter.inkSupply.recirculationOnIdle = 1;
   ASSERT_TRUE(machine.Start());
-  ASSERT_TRUE(machine.RunUntil([] { return RecirculationRunning != 0; }, 61'000));
+  const auto begins = [&] { return machine.RunUntil([] { return RecirculationRunning != 0; }, 61'000); };
+  const auto ends = [&] {
+    return machine.RunUntil([] { return !RecirculationRunning && !Plotter.inkSupply.recirculationPulse; },
+                            2000);
+  };
+  ASSERT_TRUE(begins());
+  machine.Do("set emergency 1");
+  EXPECT_TRUE(ends());
+  machine.Do("set emergency 0");
+  ASSERT_TRUE(begins());
   machine.plotter.ink.cleaningRunning = 1;
-  EXPECT_TRUE(
-      machine.RunUntil([] { return !RecirculationRunning && !Plotter.inkSupply.recirculationPulse; }, 2000));
+  EXPECT_TRUE(ends());
   CTRL_SetOutput(OutputCode::inkValveA, 0);
   machine.RunFor(12'000);
   EXPECT_FALSE(Plotter.inkSupply.valveA[0]);
