@@ -194,8 +194,14 @@ void PMU_CycleTask::Initialize() {
 }
 
 void PMU_CycleTask::CalibrateZero() {
-  INK_SetPressure(0, InkPressure::atmospheric);  // the first ink's valves serve all inks
-  if (!state_.After(ventingMs)) return;
+  // The last stop of the machine may have cut a fill-up or a cleaning short. The fill-up's task then still
+  // takes the ink back, and uses the same valves. The venting begins after that.
+  const bool areValvesFree = ThePlotter->ink.fillUpMask == 0;
+  if (areValvesFree) {
+    CloseInkValves();
+    INK_SetPressure(0, InkPressure::atmospheric);  // the first ink's valves serve all inks
+  }
+  if (!state_.After(ventingMs, areValvesFree)) return;
 
   TWFlogger::Printf(AutomatLog(), "PMU zero calibration");
   // The new scale goes through the zero that is read here, and through the point of the stored calibration.

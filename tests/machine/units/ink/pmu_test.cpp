@@ -154,6 +154,22 @@ TEST(PressureUnit, OlderSensorIsCalibratedAtItsZero) {
   EXPECT_THAT(machine.Logged("DataSource=EEPROM InputMbarValue=80, ReadRawValue=1400"), Not(IsEmpty()));
 }
 
+TEST(PressureUnit, AFillUpThatARestartCutsShortDoesNotSpoilTheZero) {
+  TestMachine machine(vx4);
+  BoardOfVx4(machine).set_hardware("01");
+  BoardOfVx4(machine).set_calibration(1400, 100);
+  FillTanks(machine);
+  ASSERT_TRUE(machine.Start());
+  ASSERT_TRUE(HeadsAreOpened(machine));
+  machine.plotter.ink.fillUp[0].request = 1;
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("tank.1") < 58; }));
+  machine.plotter.pmu.zeroRaw = 0;
+  ASSERT_TRUE(machine.Restart());
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.plotter.pmu.zeroRaw != 0; }));
+  EXPECT_NEAR(machine.plotter.pmu.zeroRaw, 992, 1);
+  EXPECT_TRUE(HeadsAreOpened(machine));
+}
+
 TEST(PressureUnit, CalibrationWithoutASlopeIsASensorFailure) {
   TestMachine machine(vx4);
   BoardOfVx4(machine).set_hardware("01");
