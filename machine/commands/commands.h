@@ -20,9 +20,9 @@ using CommandArguments = std::array<int, 6>;
 /// result is false, even when the command has begun. When the control is only simulated (ControlSimulation),
 /// every command succeeds at once.
 ///
-/// A command is rejected while another one of the same lane is under way. But the end of a jog is always
-/// carried out. And a command that ends the rolls' automatic mode, given with `commandWait`, first waits for
-/// the command that is under way in its lane.
+/// A command is rejected while another one of the same lane is under way. But the end of a jog is carried out
+/// all the same, unless the jog is a step of another thread's command. And a command that ends the rolls'
+/// automatic mode, given with `commandWait`, first waits for the command that is under way in its lane.
 bool CTRL_Execute(int command, const CommandArguments& arguments);
 /// True for the types of whole numbers, and for words that hold a whole number.
 template <class T>

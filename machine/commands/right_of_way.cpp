@@ -32,7 +32,8 @@ std::int32_t lowestOfHeads = noLower;
   return holders[static_cast<std::size_t>(lane)];
 }
 
-/// Returns true when another thread is about to begin a motion of the lane.
+/// Returns true while another thread has the right of way for a motion of the lane. That motion may not have
+/// begun yet.
 [[nodiscard]] bool IsSettingOut(Lane lane) {
   return HolderOf(lane) != std::thread::id() && HolderOf(lane) != std::this_thread::get_id();
 }

@@ -16,7 +16,8 @@ class RightOfWay {
  public:
   /// Waits until no motion that runs or is about to begin could meet the motion of this command. When
   /// somebody holds the button of a jog that is in the way, ends the jog, because it would not end by itself.
-  /// Heads that rise, or stay high enough for carriage and wiper, are not waited for and wait for nobody.
+  /// Heads that rise wait for nobody. Carriage and wiper wait for the heads only while these are too low for
+  /// them, or may come down too low.
   RightOfWay(const CommandRow& command, const CommandArguments& arguments);
   /// Does the same for a motion of the heads that is no command. `name` is for the log.
   RightOfWay(const char* name, bool goesDown);
