@@ -181,19 +181,21 @@ void AwaitEndOfJog(int code, const Completion& completion) {
 /// Returns true when no interlock forbids the command. Otherwise raises the interlock's error. But a jog that
 /// has waited for another motion raises none: the operator sees what has moved, and can press his button
 /// again.
-[[nodiscard]] bool PassesInterlocks(const CommandRow& command, const LaneRow& lane, const RightOfWay& way) {
+[[nodiscard]] bool PassesInterlocks(const CommandRow& command, const LaneRow& lane, bool hasWaited) {
   if (command.mayBegin != nullptr && !command.mayBegin()) return false;
   const auto obstacle = lane.obstacle != nullptr ? lane.obstacle() : std::nullopt;
-  if (obstacle && !(command.action.IsJog() && way.HasWaited())) std::ignore = Refuse(*obstacle);
+  if (obstacle && !(command.action.IsJog() && hasWaited)) std::ignore = Refuse(*obstacle);
   return !obstacle;
 }
 
 /// Carries out the action of a command that begins a motion, and returns what the action has answered. Fails
-/// when another axis stays in the way of the motion, or an interlock forbids the motion.
+/// when another axis stays in the way of the motion, or an interlock forbids the motion. `hasWaited` tells
+/// that the command has already waited for another motion.
 [[nodiscard]] Result BeginAction(const CommandRow& command, const LaneRow& lane,
-                                 const CommandArguments& arguments) {
+                                 const CommandArguments& arguments, bool hasWaited) {
   const RightOfWay way(command, arguments);
-  return way && PassesInterlocks(command, lane, way) ? command.action(arguments) : Result::failed;
+  return way && PassesInterlocks(command, lane, hasWaited || way.HasWaited()) ? command.action(arguments)
+                                                                              : Result::failed;
 }
 
 /// Begins a command and returns what its action has answered. First ends the long functions and prepares the
@@ -203,11 +205,12 @@ void AwaitEndOfJog(int code, const Completion& completion) {
 [[nodiscard]] std::optional<Result> Perform(int code, const CommandArguments& arguments) {
   const CommandRow& command = RowOf(code);
   const LaneRow& lane = LaneOf(code);
-  // Ending the long functions and preparing the command may take long, so the lane is claimed only
-  // afterwards.
+  // Ending the long functions, preparing the command and waiting for another motion may take long, so the
+  // lane is claimed only afterwards.
   const bool isFreeOfLongFunctions = EndLongFunctionsFor(command, arguments);
   const bool isEnd = command.IsEnd(arguments);
   if (!isEnd && command.prepare != nullptr) command.prepare();
+  const bool hasWaited = !isEnd && RightOfWay::Await(command, arguments);
   const Completion completion = CompletionOf(code);
   if (!isEnd) AwaitEndOfJog(code, completion);
   const Claim claim(code);
@@ -249,7 +252,7 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   ComesToRest(code) = command.action.IsJog() && isEnd;
   // Nothing keeps a motion from ending.
   const Result result = results[code] =
-      isEnd ? command.action(arguments) : BeginAction(command, lane, arguments);
+      isEnd ? command.action(arguments) : BeginAction(command, lane, arguments, hasWaited);
   // Until the new jog is requested, the lane may still have an older one, whose button has to end it.
   if (command.action.IsJog() && !isEnd && result != Result::failed) JogsForCommand(code) = claim.IsInner();
   if (lane.lastsForItsAction) completion.event->set();

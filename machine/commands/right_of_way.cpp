@@ -95,13 +95,21 @@ void EndHeldJog(Lane lane) {
 
 }  // namespace
 
+bool RightOfWay::Await(const CommandRow& command, const CommandArguments& arguments) {
+  // A command without a mandate is refused, so it must not end anybody's jog.
+  return TWFmandate::Current().Holds() &&
+         RightOfWay(CommandName(command.code), command.lane, LowestOf(command, arguments), /*takes=*/false)
+             .HasWaited();
+}
+
 RightOfWay::RightOfWay(const CommandRow& command, const CommandArguments& arguments)
-    : RightOfWay(CommandName(command.code), command.lane, LowestOf(command, arguments)) {}
+    : RightOfWay(CommandName(command.code), command.lane, LowestOf(command, arguments), /*takes=*/true) {}
 
 RightOfWay::RightOfWay(const char* name, bool goesDown)
-    : RightOfWay(name, Lane::z, goesDown ? anyHeight : noLower) {}
+    : RightOfWay(name, Lane::z, goesDown ? anyHeight : noLower, /*takes=*/true) {}
 
-RightOfWay::RightOfWay(const char* name, Lane lane, std::int32_t lowest) : lane_(lane), lowest_(lowest) {
+RightOfWay::RightOfWay(const char* name, Lane lane, std::int32_t lowest, bool takes)
+    : lane_(lane), lowest_(lowest), takes_(takes) {
   constexpr int pollMs = 5, longestMs = 60'000;
   if (lane_ != Lane::x && lane_ != Lane::z && lane_ != Lane::wiper) return;
   Lane other = Take();
@@ -127,7 +135,7 @@ RightOfWay::~RightOfWay() {
 Lane RightOfWay::Take() {
   const std::scoped_lock lock(mutex);
   const Lane other = FindCrossing(lane_, lowest_);
-  if (other != Lane::none) return other;
+  if (other != Lane::none || !takes_) return other;
   if (lane_ == Lane::z) lowestOfHeads = lowest_;
   // A step of a longer command leaves the right of way to that command, which has it already.
   isTaken_ = HolderOf(lane_) == std::thread::id();

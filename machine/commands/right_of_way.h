@@ -25,6 +25,11 @@ class RightOfWay {
   RightOfWay(const RightOfWay&) = delete;
   RightOfWay& operator=(const RightOfWay&) = delete;
 
+  /// Waits in the same way, but takes no right of way. Returns true when another motion was in the way at
+  /// first. To be called before the command's lane is claimed. Otherwise nobody could lift the heads while
+  /// somebody else waits to lower them.
+  [[nodiscard]] static bool Await(const CommandRow& command, const CommandArguments& arguments);
+
   /// Returns true when the command may begin. Returns false when the other motion has not ended within a
   /// minute, an error is pending, or the wait has cost the command its mandate.
   explicit operator bool() const { return isFree_; }
@@ -32,12 +37,14 @@ class RightOfWay {
   [[nodiscard]] bool HasWaited() const { return hasWaited_; }
 
  private:
-  RightOfWay(const char* name, Lane lane, std::int32_t lowest);
-  /// Takes the right of way if no other motion is in the way. Else returns the lane of that motion.
+  RightOfWay(const char* name, Lane lane, std::int32_t lowest, bool takes);
+  /// Takes the right of way if no other motion is in the way. Else returns the lane of that motion. Takes
+  /// nothing when `takes_` is false.
   [[nodiscard]] Lane Take();
 
   const Lane lane_;
   const std::int32_t lowest_;  ///< how low a motion of the heads may take them
+  const bool takes_;           ///< false for an object that only waits
   bool isTaken_ = false;       ///< true when this object has taken the right of way, and has to give it back
   bool isFree_ = true, hasWaited_ = false;
 };

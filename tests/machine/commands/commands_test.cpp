@@ -207,6 +207,16 @@ TEST(Commands, AnEndOfTheBeamThatIsLoweredAloneCountsLikeTheHeads) {
   EXPECT_TRUE(IsRefused(machine, errorCarriageBlockedByBelt, CMD_X_POSITION, {printingPosition}));
 }
 
+TEST_P(TwoAxes, WhoeverWaitsToLowerTheHeadsKeepsNobodyFromLiftingThem) {
+  CTRL_Execute(CMD_WIPER_MOVETO, wiperStart);
+  auto lowering = AsOperator([] { return Do(CMD_Z_POSITION, AboveWiping(0)); });
+  machine.RunFor(50);
+  EXPECT_TRUE(Do(CMD_Z_POSITION, AboveWiping(6)));
+  ASSERT_TRUE(machine.RunUntil(
+      [&] { return lowering.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 60'000));
+  machine.TakeErrors();
+}
+
 TEST(Commands, ABrokenHeightDriveIsToldBeforeWhatTheHeadsWouldRunInto) {
   TestMachine machine(13);
   ASSERT_TRUE(machine.StartAndHome());
