@@ -263,7 +263,8 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   /// True when the setting "JerkLimitation" has set `jerk_`. Otherwise the driver reads `jerk_` from the
   /// drive.
   bool isJerkSet_ = false;
-  /// The move that the command "CutMoveShort" of SetConfig has cut short last.
+  /// The ticket of the move that was under way at the last command "CutMoveShort" of SetConfig. This move is
+  /// cut short. 0 when there was none.
   plat::Shared<Ticket> cutMove_ = 0;
   plat::Shared<std::int32_t> jerk_ = 0;
   PositionRegister forwardRegister_, reverseRegister_;

@@ -194,8 +194,8 @@ void DualZaxis::Jog(int axis, bool on, int direction, std::int32_t speed, std::i
   // wait at once, because axis 0 has no jog of its own.
   if (axis == joint && !on && !IsJogging(joint)) return TWFdrv::Jog(joint, false, direction, speed, acc, dec);
   if (axis == joint && !on && !isJoint_) {
-    // One motor jogs alone, and only this motor has to stop. EndJointJog would also move the other one, to
-    // the same height.
+    // Only one of the motors jogs, so only this motor has to stop. EndJointJog would also move the other
+    // motor, to the same height.
     for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->Jog(false, direction, speed, acc, dec);
   } else {
     PassJogOn(axis, on, direction);

@@ -267,8 +267,8 @@ void RollModes::EnterFollowMode() {
   // While this function waits for the belt, somebody may have sent the roll to a position or homed it.
   if (stands && IsMotorIdle()) {
     // A drive with software limits would carry the jog out as a move, whose speed the gateway cannot set. So
-    // the drive gets this one jog without limits. Whoever sends the roll to a position later is bound by
-    // them.
+    // the drive gets this one jog without limits. The limits are set again right afterwards, for whoever
+    // sends the roll to a position later.
     SetLimits(0, 0);
     // The jog begins with speed 0, so the direction given here does not matter. Later the gateway gives the
     // motor its speed and, by the sign, its direction.
