@@ -438,9 +438,8 @@ TWFrestoreResult TWFbackups::RestoreBackup(std::string_view path, const TWFbacku
   // The lock keeps other threads from saving a data file until the program has loaded the restored ones.
   // SaveAll and ExtractBackupFiles take the same lock again, which is allowed on one thread.
   const auto lock = LockDataFiles();
-  // The reload may also read parameter files that are not restored. So the latest changes have to be in the
-  // files, or they would be lost. With `checkBound` these include what the program has written into the
-  // parameters' variables.
+  // The changed parameters are saved first. So no change is lost, whichever files ReloadDataFiles reads. With
+  // `checkBound` the changes include what the program has written into the parameters' variables.
   TWFparm::SaveAll(/*checkBound=*/true);
   TWFrestoreResult result = ExtractBackupFiles(*backup, selection);
   // Even when some files are left out, the program must load those that were replaced.
