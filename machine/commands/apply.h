@@ -43,8 +43,8 @@ void CTRL_UpdateBeltTracker();
 /// step or the capping has failed, but true for a check that was called off.
 bool CTRL_CheckDualXEncoders();
 /// Starts CTRL_CheckDualXEncoders on a thread of its own, as the check takes more than an hour. When the
-/// check already runs, tells it to end instead. A check that was told to end, but has not ended yet, is
-/// followed by another one.
+/// check already runs, tells it to end instead. When this function is called once more before that check has
+/// ended, another check follows it.
 void CTRL_ToggleDualXCheck();
 /// Ends a check that CTRL_ToggleDualXCheck has started, and waits until its thread has ended. The thread
 /// first caps the heads, unless the check was called off.

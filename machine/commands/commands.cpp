@@ -178,9 +178,9 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   (void)WaitForAny({completion.event, &ErrorEvent(), &ThePlotter->StoppedEvent()}, longestEndMs);
 }
 
-/// Returns true when no interlock forbids the command. Otherwise raises the interlock's error. But a jog that
-/// has waited for another motion raises none: the operator sees what has moved, and can press his button
-/// again.
+/// Returns true when no interlock forbids the command. Otherwise raises the interlock's error. But when
+/// another axis is still in the way of a jog that has waited for a motion, no error is raised: the operator
+/// sees what has moved, and can press his button again.
 [[nodiscard]] bool PassesInterlocks(const CommandRow& command, const LaneRow& lane, bool hasWaited) {
   if (command.mayBegin != nullptr && !command.mayBegin()) return false;
   const auto obstacle = lane.obstacle != nullptr ? lane.obstacle() : std::nullopt;
@@ -250,10 +250,11 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   if (command.lane == Lane::z) isRetreat = ErrorEvent().is_set();
   // After the end of a jog the next command waits in AwaitEndOfJog until the axis stands.
   ComesToRest(code) = command.action.IsJog() && isEnd;
-  // Nothing keeps a motion from ending.
+  // A command that ends a motion waits for no other axis, and no interlock forbids it.
   const Result result = results[code] =
       isEnd ? command.action(arguments) : BeginAction(command, lane, arguments, hasWaited);
-  // Until the new jog is requested, the lane may still have an older one, whose button has to end it.
+  // This is noted only after the action. Before the action has requested the new jog, the lane may still have
+  // an older jog, and the release of its button has to end that jog.
   if (command.action.IsJog() && !isEnd && result != Result::failed) JogsForCommand(code) = claim.IsInner();
   if (lane.lastsForItsAction) completion.event->set();
   return result;
@@ -399,8 +400,9 @@ bool CTRL_WaitPending(int code, int seconds) {
 
 bool CTRL_WaitForOthers(int code, int seconds) {
   if (!IsCommand(code)) return false;
-  // A command may have to prepare its motion first. So the washer goes down before the belt runs back. Until
-  // the motion is asked for, the lane's event does not tell of the command, but the claim does.
+  // A command may have to prepare its motion first. For example, the washer goes down before the belt runs
+  // back. Until the motion is requested, the lane's event does not show that a command is under way. So this
+  // function first waits until no other thread claims the lane.
   constexpr int pollMs = 10;
   const std::int64_t start = plat::ticks_ms();
   const auto isBegun = [code] {

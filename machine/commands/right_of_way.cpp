@@ -25,7 +25,7 @@ constexpr std::int32_t noLower = std::numeric_limits<std::int32_t>::max();
 std::mutex mutex;  ///< guards `holders` and `lowestOfHeads`
 /// For each lane, the thread that has the right of way for a motion of this lane, or no thread.
 std::array<std::thread::id, laneCount> holders;
-/// How low the last command for the heads' height may take them, in encoder counts.
+/// How low the last motion of the heads may take them, in encoder counts.
 std::int32_t lowestOfHeads = noLower;
 
 [[nodiscard]] std::thread::id& HolderOf(Lane lane) {
@@ -73,7 +73,7 @@ std::int32_t lowestOfHeads = noLower;
 }
 
 /// Returns the lane whose motion could meet a motion of `lane`, or Lane::none. `lowest` tells how low a
-/// command for the heads' height may take them.
+/// motion of the heads may take them.
 [[nodiscard]] Lane FindCrossing(Lane lane, std::int32_t lowest) {
   if (lane == Lane::z) {
     if (lowest >= actions::HeightOfHeads()) return Lane::none;
@@ -96,7 +96,8 @@ void EndHeldJog(Lane lane) {
 }  // namespace
 
 bool RightOfWay::Await(const CommandRow& command, const CommandArguments& arguments) {
-  // A command without a mandate is refused, so it must not end anybody's jog.
+  // Without a mandate a command is refused, or lifts the heads and has to wait for nobody. So it must not end
+  // anybody's jog.
   return TWFmandate::Current().Holds() &&
          RightOfWay(CommandName(command.code), command.lane, LowestOf(command, arguments), /*takes=*/false)
              .HasWaited();

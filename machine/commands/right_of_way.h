@@ -5,19 +5,19 @@
 #include "machine/commands/command_table.h"
 
 /// Keeps heads that come down from meeting a carriage or a wiper on its way. The interlocks only see where
-/// the other axes are when a command begins, and not where a running motion takes them. So `Perform` makes an
-/// object of this class before it looks at the interlocks, and keeps the object until the command's action
-/// has returned.
+/// the other axes are when a command begins, and not where a running motion takes them. So the command layer
+/// makes an object of this class before it looks at the interlocks, and keeps the object until the command's
+/// action has returned.
 ///
 /// While one thread has the right of way to lower the heads, no other thread gets it for the carriage or the
-/// wiper, if these could meet the heads. The same holds the other way round. So none of them can begin its
-/// motion between another one's look at the interlocks and that one's request.
+/// wiper, if these could meet the heads. The same holds the other way round. So no thread can begin such a
+/// motion after another thread has looked at the interlocks, but has not requested its own motion yet.
 class RightOfWay {
  public:
-  /// Waits until no motion that runs or is about to begin could meet the motion of this command. When
-  /// somebody holds the button of a jog that is in the way, ends the jog, because it would not end by itself.
-  /// Heads that rise wait for nobody. Carriage and wiper wait for the heads only while these are too low for
-  /// them, or may come down too low.
+  /// Waits until no motion that runs or is about to begin could meet the motion of this command, and then
+  /// takes the right of way. When somebody holds the button of a jog that is in the way, ends the jog,
+  /// because it would not end by itself. Heads that rise wait for nobody. Carriage and wiper wait for the
+  /// heads only while these are too low for them, or may come down too low.
   RightOfWay(const CommandRow& command, const CommandArguments& arguments);
   /// Does the same for a motion of the heads that is no command. `name` is for the log.
   RightOfWay(const char* name, bool goesDown);
@@ -30,8 +30,8 @@ class RightOfWay {
   /// somebody else waits to lower them.
   [[nodiscard]] static bool Await(const CommandRow& command, const CommandArguments& arguments);
 
-  /// Returns true when the command may begin. Returns false when the other motion has not ended within a
-  /// minute, an error is pending, or the wait has cost the command its mandate.
+  /// Returns true when the motion may begin. Returns false when the wait for another motion has failed: that
+  /// motion has not ended within a minute, an error has come, or the mandate has ended meanwhile.
   explicit operator bool() const { return isFree_; }
   /// Returns true when another motion was in the way at first.
   [[nodiscard]] bool HasWaited() const { return hasWaited_; }

@@ -110,7 +110,7 @@ void CTRL_JogFeeder(bool on, int direction, bool isHeld) {
 void CTRL_JogHeightMotor(int motor, bool on, int direction) {
   const MachineAxis axis{ThePlotter->ZAxis.Get(), motor};
   if (!on) {
-    // Somebody who needs the carriage may have ended the jog already.
+    // Somebody who moves the carriage or the wiper may have ended the jog already (see RightOfWay).
     if (Jogs(axis)) std::ignore = SetJog(axis, false, direction);
     return;
   }

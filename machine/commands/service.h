@@ -36,10 +36,10 @@ void CTRL_HoldRoll(const DriverSlot& roll, bool on);
 /// `isHeld` the drive gets its power back after the jog, and holds the feeder where it is.
 void CTRL_JogFeeder(bool on, int direction, bool isHeld);
 
-/// Jogs one of the two motors that move the beam of the model Corvina up and down. `motor` is
-/// DualZaxis::motor1 or motor2, and `direction` is directionForward for the way up. A jog down first waits
-/// until carriage and wiper stand (see RightOfWay). Does nothing when the machine has to be homed after an
-/// emergency.
+/// Jogs one of the two motors that move the beam of the model Corvina up and down, or ends its jog when `on`
+/// is false. `motor` is DualZaxis::motor1 or motor2, and `direction` is directionForward for the way up. A
+/// jog down first waits until carriage and wiper stand (see RightOfWay). No jog begins when the machine has
+/// to be homed after an emergency.
 void CTRL_JogHeightMotor(int motor, bool on, int direction);
 /// Makes the driver of the carriage's height carry out the technician's command `key` (see DualZaxis).
 /// `moves` tells that this command turns `motor`. Such a command waits until carriage and wiper stand, and is

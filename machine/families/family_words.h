@@ -38,9 +38,10 @@ struct VxkWords {
   /// The keypad's selectors for the unwinder. The first two give the direction in which the roll runs. The
   /// third is set when the roll is to feed the media, and clear when the roll is only to hold the media back.
   TWFflag unwinderReverse, unwinderForward, unwinderFeed;
-  /// The selected direction in which the unwinder has shown that it can feed: 1 forward, -1 reverse, 0 none.
-  /// This word outlasts a restart of the machine, so the unwinder need not show it anew. It could fail to,
-  /// because much media may hang between unwinder and belt then, as after a feed back.
+  /// The selected direction, once the unwinder has shown that it feeds the media in this direction: 1
+  /// forward, -1 reverse, 0 none. This word outlasts a restart of the machine, so the test is not repeated.
+  /// After a feed back, for example, much media hangs between unwinder and belt, and the test would fail
+  /// although the direction is right.
   plat::Shared<int> unwinderFeedDirection = 0;
 
   /// Set once all vacuum traps of the carriages, in which no ink should gather, have been dry in this run of

@@ -449,13 +449,13 @@ void VX3_RollControlTask::WatchMediaEnd() {
 /// Returns true when the belt is asked to move back so far that it might tear the winder's web. To be called
 /// in each cycle.
 bool VX3_RollControlTask::WouldTearWinderWeb() {
-  // When GuardBelt stops a feed back, the belt runs on by some 15 mm. The operator may still move it back by
-  // the whole way of the button afterwards.
+  // When GuardBelt stops a feed back, the belt runs on a little. Afterwards the operator may still move the
+  // belt back by the whole way of the button (see below). So both together must not count as too far.
   constexpr int tolerance = 30;  // mm
   const MachineAxis belt = plotter_.YAxis.Axis();
   const std::int32_t position = Plotter.YEncoderPosition;
   const std::int64_t way = belt.Words().Way(std::exchange(beltBefore_, position), position);
-  // While the machine starts or homes, the position is set anew, and the media does not move.
+  // While the machine starts or homes, the position is set anew although the media does not move.
   if (!plotter_.MotionBusy) pulledBack_ = std::max<std::int64_t>(0, pulledBack_ - way);
   const bool isSlack = plotter_.winder.dancerSwitch;
   if (isSlack) pulledBack_ = 0;

@@ -194,6 +194,6 @@ class VX3_RollControlTask final : public UnitTask {
   std::int32_t tightAt_ = 0;
   std::int32_t beltBefore_ = 0;  ///< the belt's position in the last cycle
   std::int64_t pulledBack_ = 0;  ///< how many counts the belt has gone back since the winder's web was slack
-  TWFticket lastMove_ = 0;       ///< the belt's move that WouldTearWinderWeb has judged last
-  bool isMoveTooLong_ = false;   ///< what it has found
+  TWFticket lastMove_ = 0;       ///< the ticket of the belt's move that WouldTearWinderWeb has judged last
+  bool isMoveTooLong_ = false;   ///< this move would take the belt too far back
 };

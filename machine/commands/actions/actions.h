@@ -92,8 +92,8 @@ void SetResult(MachineCommand code, Result result);
 /// for a washer on its way down, and for a belt that comes to rest.
 [[nodiscard]] bool AwaitInAnyCase(const MachineAxis& axis, Result started);
 
-/// Returns the height of the heads, in encoder counts. A Corvina lifts each end of its heads' beam by a motor
-/// of its own. There the lower end counts.
+/// Returns the height of the heads, in encoder counts. On a Corvina the heads hang on a beam with a motor at
+/// each end, and the lower end counts.
 [[nodiscard]] std::int32_t HeightOfHeads();
 /// Returns the error that names what the heads would hit if the carriage moved while they are at the height
 /// `heads`, in encoder counts. Also returns an error when the machine has no drive for that height. Returns
@@ -123,7 +123,8 @@ inline constexpr double cappingTolerance = 1.2;
 /// Returns true while a jog of the axis is requested or runs.
 [[nodiscard]] bool Jogs(const MachineAxis& axis);
 /// Lowers the washer, and waits until it is down, because the belt is about to run back and must not do so
-/// against the washer. Returns false when the washer has failed. Does nothing for a machine without a washer.
+/// against the washer. Returns false when that has failed. Does nothing, and returns true, on a machine
+/// without a washer.
 [[nodiscard]] bool LowerWasher();
 /// Lets the washer's brushes turn again if they were stopped, and gives them half a second to start.
 void ResumeBrushes();

@@ -84,7 +84,7 @@ void ReportRollNotDown() {
 [[nodiscard]] bool MakeWayFor(int direction) {
   if (!ModelIs(models::withWasher)) return true;
   if (direction != feedingForward) return LowerWasher();
-  // Somebody may just be moving the belt back, or the washer. The washer would not rise while the belt runs
+  // Somebody else may just be moving the belt or the washer. The washer would not rise while the belt runs
   // back.
   constexpr int longestWaySeconds = 180;
   CTRL_WaitForOthers(CMD_Y_POSITION, longestWaySeconds);

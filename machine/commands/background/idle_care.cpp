@@ -139,7 +139,8 @@ void IdleCare::Pulse() {
 void IdleCare::FollowRecirculation() {
   constexpr int restoreMs = 9000;  // the longest wait for the ink's pressure after a recirculation
   Pulse();
-  // A cleaning switches the valves itself. What is still due for the valves here is done after the cleaning.
+  // A cleaning switches the valves itself, so this function leaves them alone meanwhile. After the cleaning
+  // it does what is still due.
   if (ThePlotter->ink.cleaningRunning != 0) return;
   const bool runs = RecirculationRunning != 0, pulses = Plotter.inkSupply.recirculationPulse != 0;
   const bool hasPmu = ModelIs(models::withPmu);

@@ -102,8 +102,8 @@ bool HeadsCleaning::Clean(CleaningKind kind) {
     // vacuum. `cleaned` stays true when only the restore has failed.
     const bool isRestored = FinishRestore(/*abort=*/!cleaned);
     if (!isRestored) INK_TakeBack(purged);
-    // The cleaning may have left inlets of heads closed, so the inlets of all usable inks are opened. Those
-    // of inks that are taken back follow as soon as the vacuum holds the ink.
+    // The cleaning may have left inlets of heads closed, so the inlets of all usable inks are opened. Inlets
+    // that have to stay shut while inks are taken back are opened later by INK_FillUpTask.
     CTRL_OpenInkValves();
   }
 

@@ -133,7 +133,7 @@ void INK_FillUpTask::GiveUp() {
     states_[ink].Go(State::idle);
     SetHeadValves(ink, false, false);
     INK_SetOutput(OutputCode::cappingPump, ink, false);
-    // A fill-up switches the refill of all inks off that share their pressure valves.
+    // A fill-up has switched off the refill of all inks that share their pressure valves.
     if (INK_IsUsable(ink)) SetDisabled(ink, false);
   }
   words_.fillUpMask = 0;
@@ -298,8 +298,8 @@ void INK_FillUpTask::End(int ink) {
   const bool isOutOfService = INK_IsOutOfService(ink);
   SetDisabled(ink, isOutOfService);
   SetPressure(ink, InkPressure::negative);
-  // An error may have taken the ink out of service and shut its valves, because its tank is too full. The
-  // vacuum would suck such ink into its pipes, so the valves stay shut.
+  // An ink that is out of service gets no vacuum, unless other inks need the vacuum of the same valves. Its
+  // tank may be too full, and the vacuum would then suck the ink into its pipes.
   if (!NeedsVacuum(ink)) INK_SetOutput(OutputCode::negativePressureValve, ink, false);
   // The pressure regulator, which Begin has set to `loadingVacuum`, gets back the target of the meniscus.
   // Each machine with this regulator has common valves.

@@ -77,7 +77,7 @@ class INK_FillUpTask final : public UnitTask {
   /// Ends a round. The next round begins if the ink is still requested.
   void EndRound(int ink);
   /// Ends the fill-up: puts the carriage tank back under vacuum, and the valves to where they stand for
-  /// printing.
+  /// printing. The heads of an ink that is out of service stay shut.
   void End(int ink);
 
   /// Returns true while the fill-up of the ink is requested. Takes the request back when the waste tank is

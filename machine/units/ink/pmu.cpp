@@ -369,7 +369,7 @@ void PMU_CycleTask::WaitForReset() {
   if (pmu_.fault) return;  // until the operator clears it
   PID_ResetState(pmu_.controller);
   // ShutDown has set the regulator to 0. Its controller pauses while a job runs, and a job may begin before
-  // the tanks are full again. Without a vacuum the heads' inlets would stay shut in the whole job.
+  // the tanks are full again. Without a vacuum the heads' inlets would stay shut during the whole job.
   pmu_.SetMeniscusOutputMbar(INK_TargetMeniscus());
   state_.Go(State::init);
 }

@@ -86,8 +86,8 @@ class ExtRollTask : public UnitTask {
 
   /// Switches the unit's warnings on and off. While the unit has an alarm, also stops the carriage, and the
   /// belt (unwinder) or the roll (winder). But nothing is stopped while a key moves the roll. Otherwise the
-  /// alarm would end each jog of the winder by its keys. A key that makes the belt faster or slower keeps
-  /// nothing from being stopped.
+  /// alarm would end each jog of the winder by its keys. A key that only makes the belt faster or slower does
+  /// not count here.
   virtual void WatchUnit() = 0;
   /// Called when the dancer has fallen to its lower end, which means that the media has ended.
   virtual void OnMediaEnd() {}

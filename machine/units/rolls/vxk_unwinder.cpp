@@ -156,8 +156,8 @@ void VXK_UnwinderTask::Feed(int direction) {
     SetMachineWarning(warningBuiltinUnwinderNotReady, true);
     plotter_.vxk.unwinderFeedDirection = 0;
     // The search turns the roll slowly. A belt that runs faster, and has already used up the loop, would tear
-    // the web. So the search waits until the belt stands, and the belt pulls the web off a roll without
-    // power.
+    // the web. So the search waits until the belt stands. Until then the roll has no power, and the belt
+    // pulls the web off it.
     const bool hasToWait = search_.Is(Search::idle) && roll_.lowerSensor == 0 && belt_.IsBusy();
     hasToWait ? Stop() : SearchLoop(direction);
   } else if (!belt_ || HasMachineWarning(warningBuiltinUnwinderNotReady) || drive_->ready == 0) {
