@@ -64,8 +64,8 @@ void MEDIA_FollowName();
 int MEDIA_SaveProfile(std::string_view name);
 /// Writes CurrentMedia into the file of its own profile, if the file lacks a change. Whoever has changed a
 /// value calls this function, and not MEDIA_SaveProfile with the current name: somebody else may just have
-/// changed that name. A failure raises errorCannotSave. With `evenUnchanged` writes the file in any case.
-/// That makes a damaged file sound again, with those values that could be read of it.
+/// changed that name. A failure raises errorCannotSave. With `evenUnchanged` writes the file even if it lacks
+/// no change, which makes a damaged file sound again.
 void MEDIA_SaveChanges(bool evenUnchanged = false);
 /// Writes the current profile's file if the disk has refused it before.
 void MEDIA_SaveUnsavedProfile();
