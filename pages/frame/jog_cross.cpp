@@ -86,8 +86,8 @@ void FeedWhileHeld(FeedDirection direction, bool pressed) {
 void ToggleFeed(FeedDirection direction) {
   if (!OperatorMayFeed()) return;
   if (MediaIsFed()) {
-    // While this object lives, a touch of the house button counts. It would be dropped otherwise, because
-    // belt and rolls can take long to stop.
+    // Belt and rolls can take long to stop. A touch of the house button would be dropped meanwhile, but
+    // counts while this object lives.
     const TWFrevocable revocable;
     StopMediaFeed();
   } else {

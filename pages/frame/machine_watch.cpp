@@ -42,8 +42,8 @@ void MachineWatch::Tick() {
   // pause. It enters his answer into the event log, with the length of the pause.
   if (std::exchange(wasRemote_, isRemote) && !isRemote) PauseStartTime = plat::now().seconds;
 
-  // Counters and media profile are saved at once, because the power may go before the program has ended. The
-  // profile's feeding compensation, for example, is not saved when the operator changes it.
+  // Counters and media profile are saved at once, because the power may go before the program has ended. A
+  // change of the feeding compensation, for example, may not be saved yet.
   if (PowerOffRequest != 0 && !std::exchange(isPowerOffRecorded_, true)) {
     RecordPowerOff();
     SaveCounters();

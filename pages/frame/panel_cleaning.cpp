@@ -115,7 +115,8 @@ void MoveToMaintenance() {
 /// the capping, and their button has already changed this parameter. If the heads are capped, the capping is
 /// opened first, whether the pumps go on or off.
 void SwitchCappingPumps() {
-  // While the capping opens, the cleaning page sets the parameter back to what the pumps still do.
+  // The parameter is read before the capping opens, because the cleaning page meanwhile sets it back to what
+  // the pumps still do.
   const int on = Parm("CappingPumps").GetInt();
   if (IsCapped() && !CTRL_SetCapping(cappingOpen)) return;
   for (int colour = 0; colour < ColourCount(); ++colour) {

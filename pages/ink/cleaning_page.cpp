@@ -109,8 +109,8 @@ void UI_PAGE_Cleaning::Refresh(bool /*timerTick*/) {
                         Parm("Status.BoardsPower").IsOn() && Plotter.inkSupply.ready;
   Enable(mayPrint, {ID_TESTDRAW});
 
-  // The pumps of the capping also go off without their button: at the end of a cleaning or a fill-up. The
-  // button shows its parameter, so the parameter follows the pumps.
+  // A cleaning and a fill-up switch the pumps of the capping too. Their button shows its parameter, so the
+  // parameter follows the pumps.
   bool isAnyPumpOn = false;
   for (int colour = 0; colour < InkChannelCount; ++colour) {
     isAnyPumpOn |= CTRL_GetStatus(ForInk(StatusCode::cappingPump, colour)) != 0;

@@ -36,7 +36,7 @@ class ValueWatch {
 /// can log an operator in or out at any moment, also while a keyboard or a question is open.
 class LoginWatch {
  public:
-  /// Returns the login of that moment.
+  /// Returns who was logged in when this object was made.
   [[nodiscard]] const TWFlogin& Seen() const { return seen_; }
   [[nodiscard]] bool Changed() const {
     const auto all = [](const TWFlogin& login) {

@@ -104,8 +104,8 @@ void UI_PAGE_Passwords2::OnEnter() {
 }
 
 void UI_PAGE_Passwords2::Refresh(bool /*timerTick*/) {
-  // A browser can log somebody in or out while the page is shown. A page out of sight is refreshed as well,
-  // but may never have been declared, and then `login_` is empty.
+  // A browser can log somebody in or out while the page is shown. For browsers a hidden page is refreshed
+  // too, and `login_` is empty until the page is first declared.
   if (IsShown() && login_->Changed()) return Redisplay();
   // Looks each time whether the operator has plugged in a USB stick with a newer list of accounts.
   Show(UserLevel() == levelNone && TheApp->CheckAccountsFile(offeredAdmins), {ID_UPDATEPASSWORDS});
