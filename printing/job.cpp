@@ -54,7 +54,7 @@ std::optional<std::string_view> Job::Refusal() const {
   if (!isUp || Plotter.emergencyHalt != 0 || ErrorEvent().is_set()) return "<Machine not ready>";
   if (!AxesAreReferenced() || CTRL_NeedsHoming() || CTRL_HasLostWiper()) return "<Initialization required>";
   if (ThePlotter->ink.cleaningRunning != 0) return "<Heads cleaning in progress>";
-  // The pressure unit has shut the inlets of the heads, which would run dry.
+  // After a fault the pressure unit keeps the inlets of the heads shut, so the heads would run dry.
   if (ThePlotter->pmu.fault != 0 && !watch_.IsDry())
     return "<PMU unit fault>|<Page> \"Ink supply\": \"Reset fault\"";
   return std::nullopt;

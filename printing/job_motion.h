@@ -104,8 +104,9 @@ class JobMotion {
   [[nodiscard]] bool TakeRolls();
   /// Prepares washer and pressure roll for the direction in which the belt will move.
   [[nodiscard]] bool PrepareFeed();
-  /// Moves the belt back to `beltPlace_`. PrepareFeed, which always comes before, has noted this position,
-  /// and may then have moved the belt.
+  /// Moves the belt back to `beltPlace_`. But the belt does not run backwards while the washer is up, nor on
+  /// a machine with an external dryer. PrepareFeed, which always comes before, has noted this position, and
+  /// may then have moved the belt.
   [[nodiscard]] bool BringBeltBack();
 
   /// Returns the mandate with which the heads go home at the job's end. That is the job's own or, if a stop

@@ -246,8 +246,8 @@ bool JobMotion::ReachPrintPosition() {
   const bool hasLegacyCapping = ModelIs(models::withLegacyCapping);
   if (hasLegacyCapping && !CTRL_SetCapping(cappingOpen)) return false;
   // Where the capping rises to the heads, they mostly have their gap already, and stay as they are. But a
-  // browser may have chosen another media profile since, which moves nothing. Such a machine can lack the
-  // drive of the heads' height.
+  // browser may have chosen another media profile since, which does not move the heads. Some of these
+  // machines have no drive for the heads' height.
   const bool lacksGap =
       !hasLegacyCapping || (ThePlotter->ZAxis.IsSet() && ThePlotter->headGap != CurrentMedia.headGap);
   if (lacksGap && !CTRL_MoveToHeadGap()) return false;
@@ -284,8 +284,8 @@ bool JobMotion::PrepareFeed() {
 bool JobMotion::BringBeltBack() {
   CTRL_UpdateEncoders();
   const auto way = static_cast<std::int32_t>(BeltWay(Plotter.YEncoderPosition, *beltPlace_));
-  // Media that has entered an external dryer is not pulled back. Neither does the belt run back against a
-  // raised washer: a washer that has come up leaves the belt at most a fraction of a mm too far.
+  // Media that has entered an external dryer is not pulled back. The belt does not run back against a raised
+  // washer either. When the washer has risen, the belt stands too far by a fraction of a mm at most.
   const bool mayGoBack = !Parm("Options.EnableExternalDryer").IsOn() && Plotter.washer.WasherUpInput == 0;
   if (std::abs(way) <= YCounts(leastWay) || (way < 0 && !mayGoBack)) return true;
   return CTRL_Execute(CMD_Y_POSITION | commandWait, way, moveRelative, YJogSpeed());
