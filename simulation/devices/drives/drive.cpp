@@ -37,8 +37,8 @@ enum ProfileObject : std::uint16_t {
 constexpr double ramp_for_zero = 10;
 /// The ramps for all changes of speed that do not follow the master's ramps, such as a quick stop.
 constexpr Motor::Ramps steepest{.up = 1000, .down = 1000};
-/// The ramps of a motor that has neither power nor a brake. Its load takes it along at once, and then it runs
-/// out.
+/// The ramps of a motor that has neither power nor a brake. The load takes such a motor along at once.
+/// Without the load the motor runs out slowly.
 constexpr Motor::Ramps friction{.up = 1000, .down = 10};
 
 /// The revolutions that a blocked motor may be behind the place where it should be. More is a fault.
@@ -500,8 +500,8 @@ void Drive::work() {
     const Settings given = settings();
     for (int i = 0; i < steps && power_ != Power::fault; ++i) step(given);
   } else {
-    // Without power the motor turns as its load turns it, and otherwise runs out until friction has stopped
-    // it.
+    // Without power a motor that has no brake turns as its load turns it. When the load does not turn it,
+    // friction slowly stops the motor.
     const double speed = make_.has_brake ? 0 : load_speed_;
     for (int i = 0; i < steps && (motor_.speed != 0 || speed != 0); ++i) motor_.run_at(speed, friction);
   }
