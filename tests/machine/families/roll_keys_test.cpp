@@ -52,7 +52,7 @@ TEST_P(RollKeys, HaveToBeReleasedAfterAStopOrARestart) {
   for (const int stopMs : {0, 20, 2000}) {
     hold(true);
     EXPECT_TRUE(turns());
-    // Without an emergency it is an error of another device.
+    // The stop of 0 ms is no emergency, but an error of another device.
     stopMs != 0 ? machine.StopFor(stopMs, "emergency") : CTRL_HandleError(nullptr);
     machine.RunFor(2000);
     EXPECT_FALSE(turns()) << stopMs;
