@@ -153,8 +153,8 @@ bool TWF_HTTP_HTML_EventLog_Settings::ChangesSomething(const TWFhttpRequest& req
 TWFhttpResult TWF_HTTP_HTML_EventLog_Settings::Handle(const TWFhttpRequest& request) {
   const bool isApplied = ChangesSomething(request);
   // The form sends all values, also those that its reader has not touched. So if somebody else has changed
-  // one of them since the form was opened, the form would take that change back. A script may send no such
-  // field, and is always obeyed.
+  // one of them since the form was opened, the form would take that change back. The request of a script can
+  // lack the field for this check, and is then always obeyed.
   const std::string present = PresentValues();
   const bool isOutdated = isApplied && request.GetString(openedWith, present) != present;
   const bool isUnsaved = isApplied && !isOutdated && !StoreForm(request);
