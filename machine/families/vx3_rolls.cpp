@@ -460,8 +460,8 @@ bool VX3_RollControlTask::WouldTearWinderWeb() {
   const bool isSlack = plotter_.winder.dancerSwitch;
   if (isSlack) pulledBack_ = 0;
 
-  // The belt's drive tells its position only twice a second, which is too late to stop a move in time. So
-  // each move is judged by its whole way, as soon as it is asked for.
+  // During a move the belt's drive tells its position only twice a second, which is too late to stop the move
+  // in time. So each move is judged by its whole way, as soon as it is asked for.
   const TWFrequest move = belt ? belt.driver->CurrentRequest(belt.index, TWFmotion::move) : TWFrequest();
   if (std::exchange(lastMove_, move.ticket) != move.ticket) {
     // The switch does not tell how far the dancer can still rise. But the button that moves the belt back
