@@ -185,7 +185,8 @@ void JobMotion::NoteWhatHasMoved() {
   if (ControlSimulation || MotionOff || (areHeadsAway_ && !beltPlace_)) return;
   CTRL_UpdateEncoders();
   const auto distance = [](std::int64_t a, std::int64_t b) { return std::abs(a - b); };
-  // On machines whose capping rises to the heads, the job does not set the height of the heads.
+  // Where the capping rises to the heads, the panel moves them as soon as the operator sets another gap, also
+  // in a pause. If he has given them another height by hand, the print goes on at that height.
   const bool haveLeftGap =
       !ModelIs(models::withLegacyCapping) &&
       distance(Plotter.ZEncoderPosition, AboveBelt(CurrentMedia.headGap)) > ZCounts(zTolerance);
