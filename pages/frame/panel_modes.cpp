@@ -50,6 +50,14 @@ CommandAnswer PauseBeforeParking() {
   return CommandAnswer::goesOn;
 }
 
+/// Brings the heads home after PauseBeforeParking. The command may have had to wait for its turn, or may
+/// still wait for a cleaning. If "play" has given the heads back to the job since, they stay with the job.
+void ParkInPause() {
+  const auto isJobPaused = [] { return !JobRuns() || !CTRL_IsRemoteMode(); };
+  const TWFmandate::Scope scope(TWFmandate::Current().While(isJobPaused));
+  BringHeadsHome();
+}
+
 /// Returns true when the operator may print. Where printing needs a login, first asks him to log in.
 bool MayPrint() {
   if (!Parm("Options.LoginRequiredToPrint").IsOn()) return true;
@@ -146,9 +154,10 @@ bool RunModeCommand(const TWFcommand& command) {
       {ID_LOCAL, atOnce, Pause},
       {keyPause, atOnce, PauseByKey},
       // The machine gives this command when the media nears its end, and a browser can give it too. The first
-      // row pauses, the second one takes time and brings the heads home.
+      // row pauses. The second row brings the heads home, and waits for that until the command thread is
+      // free.
       {ID_PAUSE_AND_PARK, atOnce, PauseBeforeParking},
-      {ID_PAUSE_AND_PARK, takesTime, BringHeadsHome},
+      {ID_PAUSE_AND_PARK, waitsForTurn, ParkInPause},
       {ID_REMOTE, atOnce, Resume},
       {ID_ABORTPRINT, atOnce, AbortByButton},
       {ID_ENTER_MAINTENANCE, atOnce, EnterMaintenance},

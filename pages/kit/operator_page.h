@@ -21,8 +21,8 @@
 /// A control shows a changing value by TWFwidget::ShowText. SetText would also write the value into the
 /// parameter of a field, over what the operator is typing.
 ///
-/// All functions run on the GUI thread, except the handlers of the kind `takesTime`, which run on the command
-/// thread.
+/// All functions run on the GUI thread, except the handlers of the kinds `takesTime` and `waitsForTurn`,
+/// which run on the command thread.
 class OperatorPage : public TWFpage {
  public:
   using enum TWFwork;

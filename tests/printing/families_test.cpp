@@ -5,6 +5,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/data_files.h"
+#include "frameworklib/ui/panel/panel_api.h"
 #include "heads/simulated_heads.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
@@ -297,6 +298,24 @@ TEST_P(FamilyWithRolls, AnAbortEndsTheMeasuringOfTheRolls) {
   EXPECT_LT(way, 15) << "it measures 50 mm to and fro";
   EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
   ExpectAtRest();
+}
+
+TEST_P(FamilyWithRolls, AParkingWaitsForAnotherCommandUnlessTheJobGoesOnMeanwhile) {
+  Parm("Motion.Belt.MoveBackButtonOffset").SetInt(200);
+  StartTestPrint(3);
+  for (const bool goesOn : {false, true}) {
+    ASSERT_TRUE(IsInPass(1 + goesOn));
+    program.Give(ID_LOCAL);
+    ASSERT_EQ(program.OnPanel([] { return ThePanel->ExecuteAsync(ID_BELT_MOVE_BACK); }), 0);
+    program.Give(ID_PAUSE_AND_PARK);
+    EXPECT_EQ(ThePanel->GetPendingCommand(), ID_BELT_MOVE_BACK);
+    if (goesOn) Resume();
+    ASSERT_TRUE(program.AwaitCommand());
+    EXPECT_EQ(program.IsOn("capped"), !goesOn);
+    if (!goesOn) Resume();
+  }
+  EXPECT_TRUE(IsInPass(3));
+  EXPECT_TRUE(EndsAs(Status::completed));
 }
 
 class FamilyWithUnwinder : public Family {

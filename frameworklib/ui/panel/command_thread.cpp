@@ -10,16 +10,25 @@ int TWFcommandThread::Start(Job job) {
   // The wait holds no lock, because the running job takes the lock when it ends. So another caller may start
   // a job after this wait and before the lock is taken here. `job_` tells whether a job is running now.
   UI_Wait(free_, patienceMs);
-  {
-    const std::scoped_lock lock(lock_);
-    if (job_.id != 0) return job_.id;
-    job_ = std::move(job);
-    locksInput_ = job_.locksInput;
-    free_.reset();
+  const std::scoped_lock lock(lock_);
+  if (job_.id == 0) {
+    Begin(std::move(job));
     if (!thread_.joinable()) thread_ = plat::Thread("Command", plat::Priority::normal, [this] { Run(); });
+    return 0;
   }
-  given_.set();  // wakes the command thread, which carries out the job
+  if (!job.isKept) return job_.id;
+  // The same command may be waiting already. Only the new one stays, because a stop may have ended the
+  // mandate of the older one.
+  std::erase_if(kept_, [&](const Job& kept) { return kept.id == job.id; });
+  kept_.push_back(std::move(job));
   return 0;
+}
+
+void TWFcommandThread::Begin(Job job) {
+  job_ = std::move(job);
+  locksInput_ = job_.locksInput;
+  free_.reset();
+  given_.set();
 }
 
 int TWFcommandThread::Pending() const {
@@ -29,6 +38,10 @@ int TWFcommandThread::Pending() const {
 
 void TWFcommandThread::End() {
   if (!thread_.joinable()) return;
+  {
+    const std::scoped_lock lock(lock_);
+    kept_.clear();
+  }
   // A command may take as long as it needs. Meanwhile UI_Wait goes on repainting the panel.
   UI_Wait(free_, plat::forever);
   // `given_` wakes the thread from its wait for the next job, and `ending_` tells the thread to end.
@@ -53,9 +66,15 @@ void TWFcommandThread::Run() {
     job.work();
     {
       const std::scoped_lock lock(lock_);
-      job_ = {};
-      locksInput_ = false;
-      free_.set();
+      if (kept_.empty()) {
+        job_ = {};
+        locksInput_ = false;
+        free_.set();
+      } else {
+        // The next job begins without a gap, so no touch can give a command between the two.
+        Begin(std::move(kept_.front()));
+        kept_.pop_front();
+      }
     }
     // `ended` may look whether a command is running. So it is called only now that this job no longer counts.
     if (job.ended) job.ended();

@@ -22,6 +22,9 @@ enum class TWFatStop { stays, closes };
 struct TWFasyncOptions {
   /// True: the command's control flashes, and no control reacts to a touch until the command has ended.
   bool looksBusy = true;
+  /// True: when the command thread is busy, the command waits for its turn instead of being dropped. Its
+  /// control does not flash then.
+  bool isKept = false;
 };
 
 /// The main panel as pages, machine control and the web server see it, without Qt. TWFpanel implements this
@@ -71,7 +74,8 @@ class TWFpanelApi : public virtual TWFwndApi {
   /// Hands the command `id` to the command thread, which offers the command to the pages again, now with the
   /// cause TWFcommand::Cause::handedOver. Returns 0 when the command thread has taken the command. If another
   /// command is running there, this function waits up to 500 ms for its end. If that command still runs then,
-  /// the new command is dropped, and the id of the running command is returned.
+  /// the new command is dropped, and the id of the running command is returned. With the option `isKept` the
+  /// command is not dropped, and the result is 0.
   ///
   /// A momentary control, such as a jog arrow, acts while it is held. Whoever answers its press or release
   /// cannot hand over its command: the release could be dropped, and the axis would go on. Such a call is

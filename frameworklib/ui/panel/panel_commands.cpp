@@ -15,9 +15,9 @@ constexpr int lookHighlight = 2;
 
 }  // namespace
 
-/// Hands the command to the command thread, and returns 0 when that thread has taken the command. Otherwise
-/// the command is dropped. The result is then the id of the command that is still running there, or `id`
-/// itself when the call was refused.
+/// Hands the command to the command thread, and returns 0 when that thread has taken the command
+/// or keeps it for later. Otherwise the command is dropped. The result is then the id of the command that is
+/// still running there, or `id` itself when the call was refused.
 int TWFpanel::ExecuteAsync(int id, TWFasyncOptions options) {
   // The press or release of a held button is refused. The release could be dropped while another command
   // runs, and the axis would go on.
@@ -28,7 +28,7 @@ int TWFpanel::ExecuteAsync(int id, TWFasyncOptions options) {
 
   // With `looksBusy` the command's control flashes, and no control reacts to a touch until the command has
   // ended.
-  TWFcommandThread::Job job{.id = id, .locksInput = options.looksBusy};
+  TWFcommandThread::Job job{.id = id, .locksInput = options.looksBusy, .isKept = options.isKept};
   // A command of the GUI thread is offered first to the pages that are shown now, and then to all pages. Only
   // the GUI thread may read the list of the shown pages without a lock. So a command of any other thread is
   // offered to all pages from the beginning. Whatever the command moves has the mandate of the thread that

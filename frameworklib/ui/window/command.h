@@ -35,6 +35,9 @@ enum class TWFwork {
   /// On the command thread, while the button looks busy. Not for a control with the style UI_MOMENTARY: a
   /// busy command thread drops further commands, and the release of the control could be among them.
   takesTime,
+  /// Like `takesTime`, but a busy command thread keeps the command until it is free. This is for a command
+  /// that a browser or the machine itself gives, because nobody would notice there that it was dropped.
+  waitsForTurn,
   held  ///< on the GUI thread, once when the button is pressed and once when it is released
 };
 
