@@ -475,8 +475,11 @@ bool VX3_RollControlTask::WouldTearWinderWeb() {
 
 /// Stops the belt when it would tear the web of a roll that does not follow. Leaves alone the belt of a job:
 /// ProveDirection watches the unwinder for it, and a job takes the media back only to feed it forward again.
+/// Also leaves alone what the operator moves back in a job's pause, because the error below would end the
+/// job.
 void VX3_RollControlTask::GuardBelt() {
-  const bool isTooFarBack = WouldTearWinderWeb(), isJogging = plotter_.YAxis.Axis().IsJogging();
+  const bool isTooFarBack = WouldTearWinderWeb() && !JobRuns();
+  const bool isJogging = plotter_.YAxis.Axis().IsJogging();
   const BeltPull pull = isJogging || !CurrentJob.isAtWork ? ROLL_GetBeltPull(plotter_) : BeltPull::nowhere;
   // The unwinder's switch is on while the web is tight, the winder's while it is slack. The unwinder stands
   // while its direction is not known, and the winder never gives web. A feed back may last, so it ends as
