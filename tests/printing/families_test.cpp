@@ -309,6 +309,7 @@ TEST_P(FamilyWithRolls, AParkingWaitsForAnotherCommandUnlessTheJobGoesOnMeanwhil
     ASSERT_EQ(program.OnPanel([] { return ThePanel->ExecuteAsync(ID_BELT_MOVE_BACK); }), 0);
     program.Give(ID_PAUSE_AND_PARK);
     EXPECT_EQ(ThePanel->GetPendingCommand(), ID_BELT_MOVE_BACK);
+    ASSERT_TRUE(program.AwaitPanel());  // the panel has handed the parking over
     if (goesOn) Resume();
     ASSERT_TRUE(program.AwaitCommand());
     EXPECT_EQ(program.IsOn("capped"), !goesOn);
