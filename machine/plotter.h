@@ -130,8 +130,8 @@ class PLOTTER final : public TWFauto {
   /// Set once errorPhases was raised, because this error is raised only once in a run of the program.
   TWFflag phasesReported;
   plat::Shared<std::int32_t> WiperEncoderPosition;
-  /// The head gap to which the heads were last brought, in mm. Below 0 before the first time. Somebody may
-  /// have jogged the heads to another height since.
+  /// The head gap to which the heads were last brought, in mm. Below 0 before the first time, and when the
+  /// heads have not arrived. Somebody may have jogged the heads to another height since.
   plat::Shared<float> headGap = -1;
 
   // The words of the single units.

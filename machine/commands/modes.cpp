@@ -124,6 +124,7 @@ bool CTRL_MoveToHeadGap() {
   const TWFmandate::Scope scope;  // both moves share one mandate, which the next stop ends
   const double gap = Parm("HeadGap").GetDouble();
   const auto moveTo = [](double mm) { return CTRL_Execute(CMD_Z_POSITION | commandWait, AboveBelt(mm)); };
+  ThePlotter->headGap = -1;  // a stop can end the heads' way anywhere
   // The VXKevo always comes to its height from above, so it first goes a little higher.
   constexpr double approach = 0.5;  // mm
   if ((ModelIs({MachineModel::VXKevo}) && !moveTo(gap + approach)) || !moveTo(gap)) return false;

@@ -245,7 +245,22 @@ TEST(OperatorsPage, TheOldestHeadsPrintWhereTheyAreUnlessABrowserHasChosenAnothe
 
   ASSERT_TRUE(CTRL_Execute(CMD_Z_POSITION | commandWait, AboveBelt(2)));  // by hand, for one print
   EXPECT_NEAR(heightOfPrint(), height + 1, 0.05);
-  EXPECT_EQ(program.Get("/set_parm?Status.CurrentMediaName=Wool").status, 200);
+  const auto chooseWool = [&] {
+    EXPECT_EQ(program.Get("/set_parm?Status.CurrentMediaName=Wool").status, 200);
+  };
+  chooseWool();
+  EXPECT_NEAR(heightOfPrint(), height + 3, 0.05);
+
+  // A cover stops the heads on their way down to thinner media.
+  ASSERT_TRUE(program.AwaitPage("LocalModePage"));
+  program.Choose(ID_MEDIANAME, "Default");
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("z") < height + 2; }, 20'000));
+  program.Do("set cover 1");
+  ASSERT_TRUE(program.AwaitBox("Cover opened"));
+  program.Dismiss();
+  program.Do("set cover 0");
+  ASSERT_TRUE(program.AwaitCommand());
+  chooseWool();
   EXPECT_NEAR(heightOfPrint(), height + 3, 0.05);
 }
 
