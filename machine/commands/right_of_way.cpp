@@ -1,10 +1,10 @@
 #include "machine/commands/right_of_way.h"
 
 #include <algorithm>
-#include <array>
 #include <limits>
 #include <mutex>
 #include <thread>
+#include <vector>
 
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
@@ -23,19 +23,24 @@ constexpr std::int32_t anyHeight = std::numeric_limits<std::int32_t>::min();
 constexpr std::int32_t noLower = std::numeric_limits<std::int32_t>::max();
 
 std::mutex mutex;  ///< guards `holders` and `lowestOfHeads`
-/// For each lane, the thread that has the right of way for a motion of this lane, or no thread.
-std::array<std::thread::id, laneCount> holders;
-/// How low the last motion of the heads may take them, in encoder counts.
+/// A thread that has the right of way for a motion of a lane.
+struct Holder {
+  Lane lane;
+  std::thread::id thread;
+  bool operator==(const Holder&) const = default;
+};
+/// Has an entry for each RightOfWay that is taken now. A thread whose command gives further commands of the
+/// same lane stands here several times.
+std::vector<Holder> holders;
+/// How low the last motions of the heads may take them, in encoder counts.
 std::int32_t lowestOfHeads = noLower;
-
-[[nodiscard]] std::thread::id& HolderOf(Lane lane) {
-  return holders[static_cast<std::size_t>(lane)];
-}
 
 /// Returns true while another thread has the right of way for a motion of the lane. That motion may not have
 /// begun yet.
 [[nodiscard]] bool IsSettingOut(Lane lane) {
-  return HolderOf(lane) != std::thread::id() && HolderOf(lane) != std::this_thread::get_id();
+  return std::ranges::any_of(holders, [lane](const Holder& holder) {
+    return holder.lane == lane && holder.thread != std::this_thread::get_id();
+  });
 }
 
 /// Returns true while the lane's axis has a request that it has not ended yet. So a jog whose button was
@@ -106,8 +111,8 @@ bool RightOfWay::Await(const CommandRow& command, const CommandArguments& argume
 RightOfWay::RightOfWay(const CommandRow& command, const CommandArguments& arguments)
     : RightOfWay(CommandName(command.code), command.lane, LowestOf(command, arguments), /*takes=*/true) {}
 
-RightOfWay::RightOfWay(const char* name, bool goesDown)
-    : RightOfWay(name, Lane::z, goesDown ? anyHeight : noLower, /*takes=*/true) {}
+RightOfWay::RightOfWay(const char* name, Lane lane, bool lowersHeads)
+    : RightOfWay(name, lane, lowersHeads ? anyHeight : noLower, /*takes=*/true) {}
 
 RightOfWay::RightOfWay(const char* name, Lane lane, std::int32_t lowest, bool takes)
     : lane_(lane), lowest_(lowest), takes_(takes) {
@@ -130,16 +135,17 @@ RightOfWay::RightOfWay(const char* name, Lane lane, std::int32_t lowest, bool ta
 RightOfWay::~RightOfWay() {
   if (!isTaken_) return;
   const std::scoped_lock lock(mutex);
-  HolderOf(lane_) = {};
+  holders.erase(std::ranges::find(holders, Holder{lane_, std::this_thread::get_id()}));
 }
 
 Lane RightOfWay::Take() {
   const std::scoped_lock lock(mutex);
   const Lane other = FindCrossing(lane_, lowest_);
   if (other != Lane::none || !takes_) return other;
-  if (lane_ == Lane::z) lowestOfHeads = lowest_;
-  // A step of a longer command leaves the right of way to that command, which has it already.
-  isTaken_ = HolderOf(lane_) == std::thread::id();
-  if (isTaken_) HolderOf(lane_) = std::this_thread::get_id();
+  // While one end of the heads' beam comes down, somebody may lift the other end. The heads then still count
+  // as coming down.
+  if (lane_ == Lane::z) lowestOfHeads = IsOnItsWay(Lane::z) ? std::min(lowestOfHeads, lowest_) : lowest_;
+  holders.push_back({lane_, std::this_thread::get_id()});
+  isTaken_ = true;
   return Lane::none;
 }

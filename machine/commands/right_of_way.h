@@ -12,6 +12,8 @@
 /// While one thread has the right of way to lower the heads, no other thread gets it for the carriage or the
 /// wiper, if these could meet the heads. The same holds the other way round. So no thread can begin such a
 /// motion after another thread has looked at the interlocks, but has not requested its own motion yet.
+/// Several threads can have the right of way for the same axis, because a service engineer can move each end
+/// of the heads' beam by itself.
 class RightOfWay {
  public:
   /// Waits until no motion that runs or is about to begin could meet the motion of this command, and then
@@ -19,8 +21,9 @@ class RightOfWay {
   /// because it would not end by itself. Heads that rise wait for nobody. Carriage and wiper wait for the
   /// heads only while these are too low for them, or may come down too low.
   RightOfWay(const CommandRow& command, const CommandArguments& arguments);
-  /// Does the same for a motion of the heads that is no command. `name` is for the log.
-  RightOfWay(const char* name, bool goesDown);
+  /// Does the same for a motion of this lane that is no command. `name` is for the log. `lowersHeads` tells
+  /// that the heads may come down to any height.
+  RightOfWay(const char* name, Lane lane, bool lowersHeads = false);
   ~RightOfWay();
   RightOfWay(const RightOfWay&) = delete;
   RightOfWay& operator=(const RightOfWay&) = delete;

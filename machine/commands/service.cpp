@@ -24,9 +24,9 @@ namespace {
   return MediaFeeding.Value() == feedingForward && Plotter.emergencyHalt == 0;
 }
 
-/// Returns true when the heads may be moved now. Does what the command layer does before such a command:
+/// Returns true when heads or wiper may be moved now. Does what the command layer does before such a command:
 /// refuses the motion after an emergency, and ends the long functions.
-[[nodiscard]] bool MayMoveHeads() {
+[[nodiscard]] bool MayMoveHeadsOrWiper() {
   return !CTRL_NeedsHoming() && CTRL_EndLongFunctions();
 }
 
@@ -74,7 +74,11 @@ void CTRL_CleanWasherBlade() {
 }
 
 void CTRL_StepWiper(int steps, std::int32_t speed) {
-  if (CTRL_NeedsHoming()) return;
+  if (!MayMoveHeadsOrWiper()) return;
+  // Heads that were coming down when the operator touched the button may now be in the wiper's way. So a step
+  // that had to wait for them is left out.
+  const RightOfWay way("Step of the wiper", Lane::wiper);
+  if (!way || way.HasWaited()) return;
   // The wiper wipes towards lower positions of its encoder.
   MoveTo(ThePlotter->WiperEncoderPosition - steps * ThePlotter->wiper.positionUnit,
          ThePlotter->WiperDrv.Axis(), speed);
@@ -114,8 +118,8 @@ void CTRL_JogHeightMotor(int motor, bool on, int direction) {
     if (Jogs(axis)) std::ignore = SetJog(axis, false, direction);
     return;
   }
-  if (!MayMoveHeads()) return;
-  const RightOfWay way("Jog of one height motor", direction != directionForward);
+  if (!MayMoveHeadsOrWiper()) return;
+  const RightOfWay way("Jog of one height motor", Lane::z, direction != directionForward);
   if (way) std::ignore = SetJog(axis, true, direction);
 }
 
@@ -124,8 +128,8 @@ void CTRL_SetUpHeight(std::string_view key, int motor, bool moves) {
   if (!z) return;
   if (!moves) {
     z->SetConfig(key, {});
-  } else if (MayMoveHeads()) {
-    const RightOfWay way("Setting up the height", /*goesDown=*/true);
+  } else if (MayMoveHeadsOrWiper()) {
+    const RightOfWay way("Setting up the height", Lane::z, /*lowersHeads=*/true);
     if (way && CTRL_WakeDrive({z, motor})) z->SetConfig(key, {});
   }
 }

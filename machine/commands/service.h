@@ -20,7 +20,8 @@ void CTRL_CleanWasherBlade();
 /// Moves the wiper by `steps`, and waits for the end of the move. `WiperWords::positionUnit` tells how many
 /// encoder counts a step has. Positive steps go in the direction in which the wiper wipes. `speed` is in the
 /// unit of the wiper's drive, and without it the wiper keeps its speed. Does nothing when the machine has to
-/// be homed after an emergency.
+/// be homed after an emergency. While the heads come down onto the wiper's way, only waits until they stand,
+/// and leaves the step out.
 void CTRL_StepWiper(int steps, std::int32_t speed = keepValue);
 /// Moves the moving roll to a position in the units of its drive, and waits for the end of the move.
 void CTRL_MoveMovingRoll(std::int32_t position);

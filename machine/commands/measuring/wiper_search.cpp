@@ -3,6 +3,7 @@
 #include "frameworklib/automation/driver/axis_waits.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/long_functions.h"
+#include "machine/commands/right_of_way.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/inside/machine_axis.h"
@@ -48,6 +49,11 @@ bool CTRL_FindWiperDownPosition() {
   const std::int32_t speed = ThePlotter->wiper.jogSpeed;
   // While this object lives, whoever else needs carriage, heads or wiper calls the search off.
   const LongSequence sequence;
+  // Somebody may have begun to lower the heads just before, which does not call the search off. So the search
+  // waits for them here, and keeps the right of way to its end. The first homing finds out whether the heads
+  // are too low for the wiper now.
+  const RightOfWay way("Search for the wiper's place", Lane::wiper);
+  if (!way) return false;
 
   // During the search the wiper's board must not set its encoder back after each turn. If the search fails,
   // the board gets the old length of a turn back from the next CTRL_ApplyInkChannels, which carries this

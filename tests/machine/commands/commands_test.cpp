@@ -9,7 +9,10 @@
 #include "../feeding.h"
 #include "drivers/units/dual_z_axis.h"
 #include "machine/commands/events.h"
+#include "machine/commands/long_functions.h"
+#include "machine/commands/measuring/wiper_search.h"
 #include "machine/commands/parking.h"
+#include "machine/commands/right_of_way.h"
 #include "machine/commands/service.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
@@ -205,6 +208,73 @@ TEST(Commands, AnEndOfTheBeamThatIsLoweredAloneCountsLikeTheHeads) {
   ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("z2") < -6; }, 10'000));
   CTRL_JogHeightMotor(DualZaxis::motor2, false, directionReverse);
   EXPECT_TRUE(IsRefused(machine, errorCarriageBlockedByBelt, CMD_X_POSITION, {printingPosition}));
+}
+
+TEST(Commands, WhoeverLowersOneEndOfTheBeamIsSafeFromWhatTheOtherEndDoes) {
+  TestMachine machine(12);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+
+  // The heads come down at one end and rise at the other.
+  CTRL_JogHeightMotor(DualZaxis::motor1, true, directionReverse);
+  CTRL_JogHeightMotor(DualZaxis::motor2, true, directionForward);
+  machine.RunFor(200);
+  EXPECT_TRUE(MoveX(printingPosition));
+  EXPECT_EQ(machine.Value("z.speed"), 0);
+
+  // One end has only just got the right of way when the other end has finished.
+  std::promise<void> isTaken, isToEnd;
+  auto other = AsOperator([&] {
+    const RightOfWay way("The other end", Lane::z, /*lowersHeads=*/true);
+    isTaken.set_value();
+    isToEnd.get_future().wait();
+  });
+  isTaken.get_future().wait();
+  std::future<bool> carriage;
+  {
+    const RightOfWay way("One end", Lane::z, /*lowersHeads=*/true);
+    isToEnd.set_value();
+    other.wait();
+    carriage = AsOperator([] { return MoveX(printingPosition / 2); });
+    machine.RunFor(500);
+    EXPECT_NEAR(Plotter.XEncoderPosition, printingPosition, 10);
+  }
+  ASSERT_TRUE(machine.RunUntil(
+      [&] { return carriage.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 60'000));
+  EXPECT_TRUE(carriage.get());
+}
+
+/// On machines whose wiper has a board.
+class WiperWithBoard : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Commands, WiperWithBoard, testing::Values(11, 12));
+
+TEST_P(WiperWithBoard, DoesNotTurnForAnEngineerWhileTheHeadsComeDown) {
+  constexpr int down = 1;
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  const double place = machine.Value("wiper");
+  CTRL_Execute(CMD_Z_JOG, 1, down);
+  machine.RunFor(100);
+  CTRL_StepWiper(5);
+  EXPECT_EQ(machine.Value("wiper"), place);
+  EXPECT_EQ(machine.Value("z.speed"), 0);
+  CTRL_Execute(CMD_Z_JOG, 0);
+  CTRL_StepWiper(5);
+  EXPECT_NE(machine.Value("wiper"), place) << "the heads stand";
+
+  ASSERT_TRUE(CTRL_ParkCarriage());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  auto search = AsOperator(CTRL_FindWiperDownPosition);
+  machine.RunFor(100);
+  auto heads = AsOperator([] { return bool(RightOfWay("Heads", Lane::z, /*lowersHeads=*/true)); });
+  machine.RunFor(20'000);
+  EXPECT_NE(heads.wait_for(std::chrono::seconds(0)), std::future_status::ready);
+  CTRL_CallOffLongFunctions();
+  ASSERT_TRUE(machine.RunUntil(
+      [&] { return heads.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 10'000));
+  EXPECT_TRUE(heads.get());
+  EXPECT_FALSE(search.get());
 }
 
 TEST_P(TwoAxes, WhoeverWaitsToLowerTheHeadsKeepsNobodyFromLiftingThem) {
