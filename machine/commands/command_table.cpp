@@ -131,7 +131,7 @@ void SettleCapping() {
 /// then counts as a lift, even when the heads come from above.
 bool RaisesHeads(const CommandArguments& arguments) {
   const std::int32_t height = arguments[0];
-  return height > Plotter.ZEncoderPosition || (height == 0 && WiperLost != 0);
+  return IsLiftTo(height) || (height == 0 && WiperLost != 0);
 }
 
 /// Returns true when the command takes the wiper down from the heads. That is so during a wiping on the

@@ -47,7 +47,7 @@ void HaltByKey() {
   Halt({&ThePlotter->XAxis, &ThePlotter->YAxis, &ThePlotter->WiperDrv});
   const MachineAxis z = ThePlotter->ZAxis.Axis();
   const TWFrequest move = z ? z.driver->CurrentRequest(z.index, TWFmotion::move) : TWFrequest();
-  const bool isLifting = move.ticket != 0 && move.target > Plotter.ZEncoderPosition;
+  const bool isLifting = move.ticket != 0 && actions::IsLiftTo(move.target);
   if (!isLifting || !CTRL_MayLiftHeads()) Halt({&ThePlotter->ZAxis});
 }
 

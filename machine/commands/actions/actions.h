@@ -95,6 +95,9 @@ void SetResult(MachineCommand code, Result result);
 /// Returns the height of the heads, in encoder counts. On a Corvina the heads hang on a beam with a motor at
 /// each end, and the lower end counts.
 [[nodiscard]] std::int32_t HeightOfHeads();
+/// Returns true when a move to `height`, in encoder counts, lifts the heads. On a Corvina it has to lift both
+/// ends of the beam.
+[[nodiscard]] bool IsLiftTo(std::int32_t height);
 /// Returns the error that names what the heads would hit if the carriage moved while they are at the height
 /// `heads`, in encoder counts. Also returns an error when the machine has no drive for that height. Returns
 /// nothing when the carriage may move.

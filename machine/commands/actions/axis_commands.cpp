@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <tuple>
+#include <utility>
 
 #include "drivers/units/dual_z_axis.h"
 #include "frameworklib/core/app.h"
@@ -69,6 +70,15 @@ void AwaitLastMove(const MachineAxis& axis) {
   while (axis.State() == axisMoving) {
     if (WaitForAny({&ThePlotter->StoppedEvent()}, 1)) return;
   }
+}
+
+/// Returns how high the lower and the higher end of the heads' beam are, in encoder counts. Only the beam of
+/// a Corvina has a motor at each end. On other machines both heights are the same.
+[[nodiscard]] std::pair<std::int32_t, std::int32_t> EndsOfBeam() {
+  const std::int32_t height = Plotter.ZEncoderPosition;  // on a Corvina this is the end of motor 1
+  const MachineAxis z = ThePlotter->ZAxis.Axis();
+  if (!z || !ModelIs({MachineModel::Corvina})) return {height, height};
+  return std::minmax({height, z.driver->axes[DualZaxis::motor2].position.load()});
 }
 
 [[nodiscard]] Result UnderWayIf(TWFaxisResult started) {
@@ -146,10 +156,11 @@ bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
 }
 
 std::int32_t HeightOfHeads() {
-  const std::int32_t height = Plotter.ZEncoderPosition;  // on a Corvina this is the end of motor 1
-  const MachineAxis z = ThePlotter->ZAxis.Axis();
-  if (!z || !ModelIs({MachineModel::Corvina})) return height;
-  return std::min(height, z.driver->axes[DualZaxis::motor2].position.load());
+  return EndsOfBeam().first;
+}
+
+bool IsLiftTo(std::int32_t height) {
+  return height > EndsOfBeam().second;
 }
 
 std::optional<MachineError> ObstacleOfCarriage(std::int32_t heads) {

@@ -244,6 +244,27 @@ TEST(Commands, WhoeverLowersOneEndOfTheBeamIsSafeFromWhatTheOtherEndDoes) {
   EXPECT_TRUE(carriage.get());
 }
 
+TEST(Commands, NoEndOfTheBeamComesDownAfterAnError) {
+  TestMachine machine(12);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  const double start = machine.Value("z2");
+  CTRL_JogHeightMotor(DualZaxis::motor2, true, directionForward);
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("z2") > start + 0.4; }, 5000));
+  CTRL_JogHeightMotor(DualZaxis::motor2, false, directionForward);
+  machine.RunFor(1000);
+  const double higher = machine.Value("z2");
+  const TWFmandate::Scope scope{TWFmandate()};
+  ErrorEvent().set();
+  TWFmandate::EndAll();
+  EXPECT_FALSE(Do(CMD_Z_POSITION, Plotter.ZEncoderPosition + ZCounts(0.2)));
+  machine.RunFor(1000);
+  EXPECT_NEAR(machine.Value("z2"), higher, 0.01);
+  CTRL_Execute(CMD_Z_POSITION, Plotter.ZEncoderPosition + ZCounts(3));
+  machine.RunFor(3000);
+  EXPECT_GT(machine.Value("z2"), higher + 1) << "both ends rise";
+}
+
 /// On machines whose wiper has a board.
 class WiperWithBoard : public testing::TestWithParam<int> {};
 INSTANTIATE_TEST_SUITE_P(Commands, WiperWithBoard, testing::Values(11, 12));
