@@ -32,7 +32,8 @@ bool JogToSensor(const MachineAxis& wiper, std::int32_t speed) {
 
   wiper.Jog(true, directionReverse, speed);
   std::ignore = PollUntil(hasEnded, /*stepMs=*/1, longestSearchMs);
-  wiper.Jog(false);
+  // A wiper that is still slowing down would not take the order to home.
+  TWFauto_Jog(plat::forever, wiper.driver, wiper.index, false, keepValue, keepValue, keepValue, keepValue);
   if (isFound) CTRL_Delay(settleMs);
   return isFound;
 }

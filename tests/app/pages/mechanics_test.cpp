@@ -75,8 +75,12 @@ TEST(Mechanics, AKeypadMovesItsAxisAndHandsOverThePosition) {
   program.Dismiss();
 }
 
-TEST(Mechanics, TheWiperSearchFindsOneTurn) {
-  TestProgram program(11);
+/// On a machine of each family whose wiper has a board.
+class WiperSearch : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Mechanics, WiperSearch, testing::Values(11, 12, 13));
+
+TEST_P(WiperSearch, FindsOneTurn) {
+  TestProgram program(GetParam());
   ASSERT_TRUE(program.StartAndHome());
   program.ShowPage("LocalModePage");
   program.Hold(ID_LEFT, 500);  // the wiper does not turn under the carriage
