@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "frameworklib/core/upward.h"
 #include "machine/commands/measuring/speed_calibration.h"
 #include "machine/commands/parking.h"
+#include "model/codes/machine_keys.h"
 
 namespace {
 
@@ -33,6 +35,9 @@ void UI_PAGE_SpeedCalibration::Calibrate() {
   // know.
   if (!CTRL_CalibrateCarriageSpeed()) CTRL_TellOfUncappedHeads();
   isRunning = false;
+  // While this thread was busy, the machine's keys were not answered. A feed that begins only now, minutes
+  // after its key was pressed, would surprise whoever stands at the machine. So would the pressure roll.
+  TWFpanelPosts::Remove({keyMediaForward, keyMediaReverse, keyPressureRoll});
   ThePanel->RefreshPages(/*timerTick=*/false);  // shows the back button
 }
 

@@ -123,9 +123,15 @@ TEST(Mechanics, TheSpeedCalibrationShowsItsStepsAndLeavesAWayBack) {
   ASSERT_TRUE(OpenGroupWith(program, ID_CARRIAGE_SPEED_CALIBRATION));
   EXPECT_EQ(program.State(ID_CARRIAGE_SPEED_CALIBRATION), 0);
 
-  program.Hold(ID_CARRIAGE_SPEED_CALIBRATION);
+  program.Touch(ID_CARRIAGE_SPEED_CALIBRATION, 3100);
+  program.RunFor(5000);
+  program.Do("set key.feed 1");
+  program.RunFor(200);
+  program.Do("set key.feed 0");
   ASSERT_TRUE(program.RunUntil([&] { return program.IsShown(ID_CARRIAGE_SPEED_CALIBRATION_DONE); }, 600'000));
   EXPECT_EQ(program.Text(ID_TEXT11[5]), "done!");
+  program.RunFor(1000);
+  EXPECT_EQ(program.Value("belt.speed"), 0) << "the key that was pressed minutes ago does not count any more";
   program.TakePicture("mechanics_speed_calibration");
   program.ShowPage("SpeedCalibration");
   program.Tap(ID_CARRIAGE_SPEED_CALIBRATION_DONE);
