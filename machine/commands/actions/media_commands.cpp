@@ -80,15 +80,16 @@ void ReportRollNotDown() {
 /// Brings washer and pressure roll to where a feed in this direction needs them. A reverse feed needs the
 /// washer down. A forward feed needs the washer up if the operator has switched the washer on, and the
 /// pressure roll down if the operator has selected the roll. Machines without a washer have no pressure roll
-/// either. Returns false when a part has failed or a stop has come.
+/// either. A forward feed also waits here until nobody else moves the belt. Returns false when a part has
+/// failed or a stop has come.
 [[nodiscard]] bool MakeWayFor(int direction) {
+  constexpr int longestWaySeconds = 180;
+  // Somebody else may just be moving the belt back. Meanwhile the washer would not rise, and a VX3 would take
+  // the move for a feed back, and stop both.
+  if (direction == feedingForward) CTRL_WaitForOthers(CMD_Y_POSITION, longestWaySeconds);
   if (!ModelIs(models::withWasher)) return true;
   if (direction != feedingForward) return LowerWasher();
-  // Somebody else may just be moving the belt or the washer. The washer would not rise while the belt runs
-  // back.
-  constexpr int longestWaySeconds = 180;
-  CTRL_WaitForOthers(CMD_Y_POSITION, longestWaySeconds);
-  CTRL_WaitForOthers(CMD_WASHER, usualSeconds);
+  CTRL_WaitForOthers(CMD_WASHER, usualSeconds);  // somebody may just be moving the washer
 
   const bool isWasherOn = Plotter.washer.status != 0;  // the operator's switch
   if (isWasherOn) {
@@ -156,6 +157,8 @@ void ShowFeedStopped() {
   }
   // External rolls follow only media that is there.
   if (ModelIs(models::withRollControl) || (HasDrivenExternalRoll() && Plotter.media.present != 0)) {
+    // Somebody who has just moved the belt may still be giving the rolls back.
+    CTRL_WaitForOthers(CMD_UW_SETOPMODE, usualSeconds);
     if (!Begin(CMD_UW_SETOPMODE, {rollsAutomatic})) {
       ShowFeedStopped();
       return false;

@@ -201,6 +201,21 @@ TEST(Media, AStopThatTurnsThePressureRollBackIsNoFaultOfTheRoll) {
   }
 }
 
+TEST_P(FeedOfModel, BeginsWhenTheBeltHasBeenMovedBack) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  const double start = machine.Value("belt");
+  const auto way = AsOperator([] {  // as the panel's button does it
+    return SetRolls(rollsAutomatic) &&
+           CTRL_Execute(CMD_Y_POSITION | commandWait, -YCounts(60), moveRelative, YJogSpeed()) &&
+           SetRolls(rollsManual);
+  });
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("belt") < start - 5; }, 20'000));
+  EXPECT_TRUE(Feed(feedingForward));
+  EXPECT_LT(machine.Value("belt"), start - 40);
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt") > start; }, 20'000));
+}
+
 class WasherOfModel : public testing::TestWithParam<int> {};
 INSTANTIATE_TEST_SUITE_P(Media, WasherOfModel, testing::Values(3, 13));
 
