@@ -253,6 +253,9 @@ Result FindRollDiameters(const CommandArguments&) {
   if (!ModelIs(models::vx4Family) || FittedRolls() != BuiltinRolls::standard) {
     return Result::done;
   }
+  // The search would measure too much while the belt still runs, and nobody could stop the feed meanwhile
+  // (see FeedMedia). So a feed ends first.
+  if (MediaIsFed() && !CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped)) return Result::failed;
   isSearchingDiameters = true;
   // While "PrintingON" is set, the rolls' task estimates the diameters too, and watches the dancers' limits.
   // So "PrintingON" is off during the search.

@@ -300,6 +300,12 @@ TEST(Media, TheSearchFindsBothDiametersAndWarnsOfTheEnd) {
   EXPECT_TRUE(HasMachineWarning(warningMediaNearEnd));
   EXPECT_NEAR(machine.Value("belt"), start, 1);
   EXPECT_FALSE(machine.plotter.winder.EnableAutoMode);
+
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(1000);
+  EXPECT_TRUE(CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait));
+  EXPECT_FALSE(MediaIsFed()) << "the feed ends first";
+  EXPECT_FALSE(machine.plotter.winder.EnableAutoMode);
 }
 
 }  // namespace
