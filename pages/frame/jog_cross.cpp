@@ -85,14 +85,7 @@ void FeedWhileHeld(FeedDirection direction, bool pressed) {
 /// while a job holds the machine.
 void ToggleFeed(FeedDirection direction) {
   if (!OperatorMayFeed()) return;
-  if (MediaIsFed()) {
-    // Belt and rolls can take long to stop. A touch of the house button would be dropped meanwhile, but
-    // counts while this object lives.
-    const TWFrevocable revocable;
-    StopMediaFeed();
-  } else {
-    StartMediaFeed(direction);
-  }
+  MediaIsFed() ? StopFeedOnPress() : StartMediaFeed(direction);
   FollowFeedWithJogCross();
 }
 
@@ -204,6 +197,13 @@ void StopMediaFeed() {
   CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
 }
 
+void StopFeedOnPress() {
+  // Belt and rolls can take long to stop. A touch of the house button would be dropped meanwhile, but counts
+  // while this object lives.
+  const TWFrevocable revocable;
+  StopMediaFeed();
+}
+
 bool StopFeedMeanwhile(int touched) {
   if (!CTRL_IsFeeding()) return false;
   const bool isStopTouched = std::ranges::find(feedStops, touched) != feedStops.end();
@@ -232,7 +232,7 @@ bool RunJogCommand(const TWFcommand& command) {
       // GUI thread all the same: there a second touch of the button can take the feed back.
       {ID_MEDIA_FEED_FWD, atOnce, [] { ToggleFeed(feedingForward); }},
       {ID_MEDIA_FEED_REV, atOnce, [] { ToggleFeed(feedingReverse); }},
-      {keyMediaStop, atOnce, StopMediaFeed},
+      {keyMediaStop, atOnce, StopFeedOnPress},
       {keyBeltSpeed, atOnce, FollowSpeedSelector},
   };
   return RunCommandTable(command, table);

@@ -33,6 +33,10 @@ void BringHeadsHome();
 
 /// Stops the media feed, and returns when the belt stands. Any thread but the automation cycle.
 void StopMediaFeed();
+/// Does the same for a key or button that stops the feed as soon as it is pressed. While belt and rolls still
+/// stop, a touch of the house button counts. A command that answers the release of a held arrow drops no
+/// touches anyway, so it calls StopMediaFeed. GUI thread.
+void StopFeedOnPress();
 /// Stops a running media feed while the GUI thread waits for another command. Does so when one of the
 /// machine's keys that stop a feed was pressed, or when the operator touches a button with the same meaning.
 /// `touched` is the button that he touches now, or 0. Returns true when the feed is to stop. The key or the

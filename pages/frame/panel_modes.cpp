@@ -37,7 +37,7 @@ void Pause() {
 /// Answers the pause key of the machine. In local mode there is no job to pause, and the key stops the media
 /// feed.
 void PauseByKey() {
-  if (!CTRL_IsRemoteMode()) return StopMediaFeed();
+  if (!CTRL_IsRemoteMode()) return StopFeedOnPress();
   TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to Front/Rear Pause Button pressed");
   EnterLocalMode();
 }

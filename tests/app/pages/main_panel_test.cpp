@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <tuple>
+#include <utility>
 
 #include "app/pages/own_pages.h"
 #include "frameworklib/automation/automation.h"
@@ -15,6 +17,7 @@
 #include "machine/commands/modes.h"
 #include "machine/plotter.h"
 #include "model/codes/machine_errors.h"
+#include "model/codes/machine_keys.h"
 #include "model/machine_model.h"
 #include "model/records/counters.h"
 #include "model/records/events.h"
@@ -138,16 +141,27 @@ TEST_P(EachFamily, TheHouseCountsWhateverThePanelWaitsFor) {
   EXPECT_NEAR(program.Value("x"), capping, 0.1);
   ASSERT_TRUE(program.AwaitCommand());
 
-  ASSERT_NO_FATAL_FAILURE(leaveCapping());
-  ASSERT_TRUE(program.AwaitPanel());
-  program.Tap(ID_MEDIA_FEED_FWD);
-  ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") != 0; }, 20'000));
-  program.Touch(ID_MEDIA_FEED_FWD);
-  program.RunFor(150);
-  program.Touch(ID_HOME);
-  EXPECT_TRUE(program.RunUntil([&] { return program.IsOn("capped"); }, 20'000)) << "as a feed stops";
-  EXPECT_EQ(program.Value("belt.speed"), 0);
-  ASSERT_TRUE(program.AwaitCommand());
+  const auto feed = [&] {
+    program.Tap(ID_MEDIA_FEED_FWD);
+    ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") != 0; }, 20'000));
+  };
+  const std::pair<const char*, std::function<void()>> feedsThatStop[] = {
+      {"by a second touch", [&] { feed(), program.Touch(ID_MEDIA_FEED_FWD); }},
+      {"by a key", [&] { feed(), TWFapp::PostPanelUpdate(keyPause, 1); }},
+      {"as a large arrow is let go", [&] { program.Touch(ID_DOWN, 7000); }},
+  };
+  for (const auto& [stops, feedAndStop] : feedsThatStop) {
+    ASSERT_NO_FATAL_FAILURE(leaveCapping());
+    ASSERT_TRUE(program.AwaitPanel());
+    const double belt = program.Value("belt");
+    ASSERT_NO_FATAL_FAILURE(feedAndStop());
+    program.RunFor(150);
+    program.Touch(ID_HOME);
+    EXPECT_TRUE(program.RunUntil([&] { return program.IsOn("capped"); }, 20'000)) << stops;
+    EXPECT_GT(program.Value("belt"), belt) << stops;
+    EXPECT_EQ(program.Value("belt.speed"), 0) << stops;
+    ASSERT_TRUE(program.AwaitCommand());
+  }
 
   ASSERT_NO_FATAL_FAILURE(leaveCapping());
   program.Touch(ID_HOME);
