@@ -41,10 +41,11 @@ extern plat::Shared<bool> FoldDetectedLatch;
 /// and enters that into the event log. When "Settings.EventLog.RequestPowerOffReason" is on, a homing sets
 /// this word to the time when the machine was last switched off, so that the pause includes that standstill.
 extern plat::Shared<std::int64_t> PauseStartTime;
-/// When the machine began to wait for a job in remote mode, in s since 1970. The settings can limit this
-/// wait, which then ends in local mode. While a job runs, this time moves along with the present, so that the
-/// next wait begins at the end of the job. 0 in local mode. Also 0 when remote mode was entered during a job.
-/// The wait after that job then has no limit.
+/// When the machine began to wait for a job in remote mode, in ms of plat::ticks_ms(), because a clock that
+/// somebody sets must not end the wait. The settings can limit this wait, which then ends in local mode.
+/// While a job runs, this time moves along with the present, so that the next wait begins at the end of the
+/// job. 0 in local mode. Also 0 when remote mode was entered during a job. The wait after that job then has
+/// no limit.
 extern plat::Shared<std::int64_t> RemoteIdleStartTime;
 /// 1 while a browser may switch the machine off. The page that the panel shows sets this word. The pages of
 /// local and remote mode set it to 1 only while no job runs.

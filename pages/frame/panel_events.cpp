@@ -82,7 +82,7 @@ bool RecordResume() {
   if (!JobRuns()) {
     // From now on the machine waits for a job in remote mode. The settings can limit how long it may wait,
     // and can ask for an entry in the list of printed jobs that stands for this time.
-    RemoteIdleStartTime = plat::now().seconds;
+    RemoteIdleStartTime = plat::ticks_ms();
     if (Parm("Settings.EventLog.CreateIdlePrintJob").IsOn()) OpenIdleRecord();
   }
   AddEvent(eventResume);

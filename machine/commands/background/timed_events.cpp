@@ -106,15 +106,16 @@ void WatchCycle() {
 void WatchIdleRemoteMode() {
   std::int64_t start = RemoteIdleStartTime;  // 0 when remote mode was entered with a job
   if (start == 0 || !RemoteMode) return;
-  const std::int64_t now = plat::now().seconds;
+  const std::int64_t now = plat::ticks_ms();
   if (JobRuns()) {
     // The time without a job begins anew when this job ends. This stores nothing if remote mode has just
     // ended on another thread, which has then set the time to 0.
     std::ignore = RemoteIdleStartTime.compare_exchange(start, now);
     return;
   }
+  constexpr std::int64_t msPerMinute = 60'000;
   const int minutes = Parm("Settings.EventLog.RemoteModeTimeout").GetInt();
-  if (!Parm("Settings.EventLog.EnableLog").IsOn() || minutes == 0 || now - start < minutes * secondsPerMinute)
+  if (!Parm("Settings.EventLog.EnableLog").IsOn() || minutes == 0 || now - start < minutes * msPerMinute)
     return;
   CTRL_EnterLocalMode();
   AddEvent(eventRemoteModeTimeout);

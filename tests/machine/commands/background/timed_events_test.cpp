@@ -114,7 +114,8 @@ TEST(TimedEvents, AnAdministratorAndAnIdleRemoteModeTimeOut) {
   ASSERT_TRUE(machine.Start());
   TheApp->login.set({.userName = "admin", .userLevel = levelAdministrator});
   CTRL_EnterRemoteMode();
-  RemoteIdleStartTime = plat::now().seconds;
+  RemoteIdleStartTime = plat::ticks_ms();
+  machine.clock.set_wall({plat::now().seconds + 7200, 0});  // somebody corrects the time
 
   machine.RunFor(58'000);
   EXPECT_THAT(machine.Logged("Automatic admin logout!"), IsEmpty());
@@ -125,7 +126,7 @@ TEST(TimedEvents, AnAdministratorAndAnIdleRemoteModeTimeOut) {
   EXPECT_EQ(CountEvents(eventRemoteModeTimeout), 1);
 
   CTRL_EnterRemoteMode();
-  RemoteIdleStartTime = plat::now().seconds;
+  RemoteIdleStartTime = plat::ticks_ms();
   JobState = JobStateCode::printing;
   machine.RunFor(70'000);
   JobState = JobStateCode::idle;
