@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <thread>
 
 #include "frameworklib/core/data_files.h"
@@ -29,6 +31,7 @@
 #include "support/eventually.h"
 #include "support/test_program.h"
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -423,6 +426,35 @@ TEST(Backup, RestoresWhatItBackedUpButNotIntoAJob) {
   EXPECT_EQ(program.folder.read("debug.dat").substr(0, restored.size()), restored);
   EXPECT_FALSE(app.RestoreBackup("none.vxbk", {}, message));
   EXPECT_EQ(message, "<Backup file not found>");
+}
+
+TEST(Backup, ARestoreKeepsWhatAnotherBrowserSetsMeanwhile) {
+  TestProgram program(2, "-no_ctrl");
+  ASSERT_TRUE(program.Start());
+  std::string message;
+  Parm("Settings.EndOfPrintFeeding").SetInt(7);
+  ASSERT_TRUE(BACKUP_WriteFile("own.vxbk", TheApp->BackupParameters(false).bytes));
+  const auto backup = TheApp->ReadBackupFile("own.vxbk", message);
+  ASSERT_TRUE(backup) << message;
+  TWFbackupSelection settings;
+  for (const TWFbackupEntry& entry : backup->entries) settings.push_back(entry.path == "Settings.par");
+
+  std::atomic<bool> isRestored = false;
+  std::thread browser([&] {
+    TWFparm& width = Parm("Status.PrintWidth");
+    for (int mm = 10; !isRestored; mm = mm % 1000 + 10) {
+      width.SetInt(mm);
+      std::this_thread::sleep_for(1ms);
+      EXPECT_EQ(width.GetInt(), mm);
+    }
+  });
+  for (int round = 0; round < 5; ++round) {
+    Parm("Settings.EndOfPrintFeeding").SetInt(8);
+    EXPECT_TRUE(TheApp->RestoreBackup("own.vxbk", settings, message)) << message;
+    EXPECT_EQ(Parm("Settings.EndOfPrintFeeding").GetInt(), 7);
+  }
+  isRestored = true;
+  browser.join();
 }
 
 }  // namespace
