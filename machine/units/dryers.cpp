@@ -141,7 +141,16 @@ void VX4_DryerIrTask::VX4_IrLampsTask() {
   if (lampsNotOk_.TickIfEnabled(lamps.enable && !lamps.ok, longestNotOkMs)) {
     TheApp->RaiseErrorArg(errorIrLamps, irLampsNotReady, {});
   }
-  if (PrintingON.Value() && lamps.request) {
+  // A print can leave the media where it is, or wait long for its next swathe. The lamps would then burn one
+  // piece of media. So they lose their power like the dryer when the belt has stood for the stop delay, and
+  // get it back as soon as the belt moves.
+  const std::int64_t delay = Plotter.dryer.stopDelay;  // in seconds; 0 means that the lamps stay on
+  const bool isPrinting = PrintingON.Value();
+  const bool rests = isPrinting && plotter_.YAxis.Axis().Words().ended != 0 && delay != 0;
+  const bool isDelayOver = lampsRest_.TickIfEnabled(rests, delay * 1000);
+  isRestTooLong_ = rests && (isRestTooLong_ || isDelayOver);
+
+  if (isPrinting && lamps.request && !isRestTooLong_) {
     lamps.power.SetInt(Parm("Settings.Belt.IRpower").GetInt());
     lamps.enable = 1;
     lampsRunOn_.Start();  // the time begins anew in each cycle of the print

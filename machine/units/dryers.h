@@ -77,8 +77,8 @@ class VX4_DryerIrTask final : public UnitTask {
  private:
   /// Runs the dryer's heater and fan, and switches an external dryer.
   void VX4_DryerTask();
-  /// Switches the infrared lamps on while the machine prints, if they are asked for. Raises an error when the
-  /// lamps don't get ready.
+  /// Switches the infrared lamps on while the machine prints, if they are asked for and the belt does not
+  /// stand for too long. Raises an error when the lamps don't get ready.
   void VX4_IrLampsTask();
 
   PLOTTER& plotter_;
@@ -87,7 +87,9 @@ class VX4_DryerIrTask final : public UnitTask {
   /// switch.
   bool isExternalEnabled_ = true;
   Edge fanSwitch_, heaterSwitch_;  ///< the last states of the two thermal switches
-  /// How long the heater has been off, how long the enabled lamps have not been ready, and how long ago the
-  /// machine last printed.
-  IntervalTimer fanRunOn_, lampsNotOk_, lampsRunOn_;
+  /// How long the heater has been off, how long the enabled lamps have not been ready, how long ago the lamps
+  /// last had power, and how long the belt has stood in a print.
+  IntervalTimer fanRunOn_, lampsNotOk_, lampsRunOn_, lampsRest_;
+  /// True while the belt stands in a print, and has done so for longer than the stop delay.
+  bool isRestTooLong_ = false;
 };

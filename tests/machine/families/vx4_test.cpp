@@ -245,6 +245,23 @@ TEST(Vx4, TheLampsShineWhilePrintingAndAreWatched) {
   EXPECT_FALSE(machine.IsOn("ir_lamps"));
 }
 
+TEST(Vx4, TheLampsDoNotBurnMediaThatAPrintLeavesInItsPlace) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  const auto shine = [&] { return Board(machine).analog_output(2, 1) != 0; };
+  machine.RunFor(5000);
+  Plotter.dryer.stopDelay = 3;
+  machine.plotter.irLamps.request = 1;
+  PrintingON.Set(true);
+  machine.RunFor(2500);
+  EXPECT_TRUE(shine()) << "the time counts from the beginning of the print";
+  machine.RunFor(1000);
+  EXPECT_FALSE(shine());
+  ASSERT_TRUE(Feed(feedingForward));
+  EXPECT_TRUE(machine.RunUntil(shine, 1000));
+  PrintingON.Set(false);
+}
+
 TEST(Vx4, WrongPhasesAreReportedOnceInARun) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.Start());
