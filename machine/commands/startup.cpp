@@ -40,6 +40,9 @@ bool Exclusively(const auto& change) {
 bool Stop(unsigned kind) {
   return Exclusively([kind] {
     homing.cancel.set();
+    // A fill-up would go on pressing ink out while the units are switched off. A legacy ink unit would even
+    // go on until it misses the program, which takes seconds.
+    CTRL_CallOffLongFunctions();
     if (kind == startupStopWithHeadsOff) CTRL_SetOutput(OutputCode::headsPower, 0);
     if (kind != startupStopAsItStands) SwitchUnitsOff();
     StopMachine();

@@ -157,6 +157,17 @@ TEST_P(InkLoadingOf, AnErrorThatTakesTheInksOutOfServiceEndsItWithTheValvesShut)
 INSTANTIATE_TEST_SUITE_P(Models, InkLoadingOf,
                          testing::Values(legacyWithOwnValves, legacy, vx3, vx4, corvina));
 
+TEST_P(InkLoadingOf, AStopOfTheMachineEndsItAtOnce) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(StartInkSupply(machine));
+  machine.plotter.ink.fillUp[0].request = 1;
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("tank.1") < 58; }));
+  const double left = machine.Value("tank.1");
+  machine.Stop();
+  machine.RunFor(4000);
+  EXPECT_NEAR(machine.Value("tank.1"), left, 1);
+}
+
 TEST(InkLoading, InksThatAreRequestedLaterJoinTheNextRound) {
   TestMachine machine(vx4);
   auto& fillUp = machine.plotter.ink.fillUp;
