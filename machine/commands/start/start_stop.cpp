@@ -70,6 +70,16 @@ void SetOutputFrom(OutputCode output, ParmHandle parameter) {
   CTRL_SetOutput(output, Parm(parameter).GetInt());
 }
 
+/// Shuts the inlets and outlets of all heads. The last stop may have come while ink was pressed out of them.
+/// The first cycles send the outputs, but run no task yet that could shut the valves. So the ink would flow
+/// on for a moment.
+void ShutHeads() {
+  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+    CTRL_SetOutput(ForInk(OutputCode::inkValveA, ink), 0);
+    CTRL_SetOutput(ForInk(OutputCode::inkValveB, ink), 0);
+  }
+}
+
 /// Sets the outputs as the operator left them when the machine was last on. What holds, presses or blows at
 /// the media stays off.
 void SetStartOutputs() {
@@ -194,6 +204,7 @@ bool BringUp(PLOTTER& plotter) {
   plotter.RemoveDrivers();
   WithdrawMotionRequests();
   SetStartOutputs();
+  ShutHeads();
   SetWarningMasks();
   if (!ControlSimulation) ConfigureFamily(plotter);
   plotter.AddDryer();

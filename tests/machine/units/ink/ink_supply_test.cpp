@@ -218,6 +218,25 @@ TEST(InkLoading, AFaultOfThePressureUnitEndsItWithAllValvesShut) {
   EXPECT_GT(machine.Value("meniscus.1"), 20);
 }
 
+TEST(InkLoading, DoesNotGoOnForAMomentWhenAPulledCableIsBack) {
+  TestMachine machine(vx4);
+  ASSERT_TRUE(StartInkSupply(machine));
+  machine.plotter.ink.fillUp[0].request = 1;
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("tank.1") < 58; }));
+  machine.Do("unplug 0:11");
+  ASSERT_TRUE(machine.RunInRealTimeUntil([&] { return !machine.plotter.IsRunning(); }));
+  ASSERT_TRUE(Plotter.inkSupply.valveA[0] && Plotter.inkSupply.positiveValve[0]) << "the purge is over";
+  machine.TakeErrors();
+  machine.CloseErrorBox();
+  machine.RunFor(3000);  // the boards go on for 2.1 s with what they were told last
+  const double left = machine.Value("tank.1");
+  machine.Do("plug 0:11");
+  double lowest = left;
+  machine.Watch([&] { lowest = std::min(lowest, machine.Value("tank.1")); });
+  ASSERT_TRUE(machine.Restart());
+  EXPECT_EQ(lowest, left);
+}
+
 TEST(InkLoading, IsEndedProperlyAfterARestart) {
   TestMachine machine(vx4);
   ASSERT_TRUE(StartInkSupply(machine));
