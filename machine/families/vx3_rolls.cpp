@@ -1,6 +1,5 @@
 #include "machine/families/vx3_rolls.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "frameworklib/core/app.h"
@@ -11,7 +10,6 @@
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "machine/units/rolls/rolls.h"
-#include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
 #include "model/parameters.h"
 #include "model/words/job_state.h"
@@ -27,11 +25,23 @@ constexpr std::int32_t slowSpeed = 200, learningSpeed = 1000, fullSpeed = 2000;
 /// takes up the slack sooner.
 constexpr int longestSlackMs = 3000;
 
+/// The time that the inverters need until they take jogs again, after the switches of their dancers have had
+/// control of them.
+constexpr int handOverMs = 200;
+
 /// Returns true while a cover is open or the emergency button is pressed. On the VX3 both switch the input
 /// `carriageHalt`. The word `emergencyHalt` has no input there, and is only set by the output code
 /// `emergency`.
 bool IsMachineHalted() {
   return Plotter.carriageHalt || Plotter.emergencyHalt;
+}
+
+/// Hands an inverter over to the switch of its dancer: the inverter runs while the switch is on, and takes no
+/// jogs. `direction` is that of the roll. A roll whose direction is not known (0) stands.
+void FollowDancer(const MachineAxis& inverter, int direction) {
+  // The inverter takes the speed over only when terminal control is switched on.
+  inverter->jogSpeed = direction * fullSpeed;
+  inverter.driver->SetConfig("Terminal Control", {1});
 }
 
 }  // namespace
@@ -209,13 +219,14 @@ void VX3_RollControlTask::Run() {
   ProveDirection();
   ProveWinderDirection();
   ROLL_UpdateDirectionWarnings(plotter_);
+  GiveWinderWeb();
   GuardBelt();
   // After automatic mode the inverters need a moment until they take jogs again.
   const bool takesJogs = !hasTerminalControl_ && !state_.Is(State::waitManual);
   // A wrong direction is learned when somebody pulls the web tight while the key has the roll give web. So
   // automatic mode tests each new direction.
   const int winderDirection = Plotter.winder.rollDirection, direction = Plotter.unwinder.rollDirection;
-  winderKeys_.Step(takesJogs);
+  winderKeys_.Step(takesJogs || (givesWeb_ && sinceHandOver_.ElapsedMs() >= handOverMs));
   unwinderKeys_.Step(takesJogs);
   if (Plotter.winder.rollDirection != winderDirection) isWinderDoubtful_ = true;
   if (Plotter.unwinder.rollDirection != direction) isDirectionDoubtful_ = true;
@@ -233,17 +244,15 @@ void VX3_RollControlTask::ForgetSlackRolls() {
 /// they have reached it. In automatic mode each inverter has terminal control: it runs while the switch of
 /// its dancer is on. In manual mode the rolls move only when they are jogged.
 void VX3_RollControlTask::FollowMode() {
-  constexpr int longestRunOutMs = 2000, handOverMs = 200;
+  constexpr int longestRunOutMs = 2000;
   const bool bothStand = winder_->speed == 0 && unwinder_->speed == 0;
   switch (state_.Get()) {
     case State::idle:
       return AwaitModeRequest();
     case State::enterAuto:
-      // The inverters take these speeds over together with terminal control. A roll without a known direction
-      // gets speed 0 and stands.
-      winder_->jogSpeed = Plotter.winder.rollDirection * fullSpeed;
-      unwinder_->jogSpeed = Plotter.unwinder.rollDirection * fullSpeed;
-      SetTerminalControl(true);
+      FollowDancer(winder_, Plotter.winder.rollDirection);
+      FollowDancer(unwinder_, Plotter.unwinder.rollDirection);
+      hasTerminalControl_ = true;
       // In automatic mode WatchIdleDancers does not measure how long the dancers hang slack. So its times
       // begin anew afterwards.
       winderSlack_.Restart();
@@ -262,7 +271,7 @@ void VX3_RollControlTask::FollowMode() {
       // `longestRunOutMs`. They have followed it when both rolls stand and the winder's web is tight. While
       // this web is slack (`dancerSwitch`), the winder still has to wind it up.
       if ((!bothStand || plotter_.winder.dancerSwitch) && !state_.HasLasted(longestRunOutMs)) return;
-      SetTerminalControl(false);
+      TakeRollsBack();
       return state_.Go(State::waitManual);
     case State::waitManual:
       // The inverters have `handOverMs` to take their commands from the bus again, before the unwinder is
@@ -293,21 +302,20 @@ void VX3_RollControlTask::AwaitModeRequest() {
   }
 }
 
-/// Switches the inverters' terminal control on or off. With terminal control each inverter runs while the
-/// switch of its dancer is on, and takes no jogs.
-void VX3_RollControlTask::SetTerminalControl(bool on) {
-  hasTerminalControl_ = on;
+/// Takes both inverters back from the switches of their dancers, so that they take jogs again.
+void VX3_RollControlTask::TakeRollsBack() {
+  hasTerminalControl_ = false;
   for (const MachineAxis* inverter : {&winder_, &unwinder_}) {
-    inverter->driver->SetConfig("Terminal Control", {on});
+    inverter->driver->SetConfig("Terminal Control", {0});
     // A jog that was under way when automatic mode began would go on now.
-    if (!on) inverter->Jog(false);
+    inverter->Jog(false);
   }
 }
 
 /// Stops the rolls at once, while they are still on their way into automatic mode. If the unwinder has given
 /// web that hangs slack now, the next feed tightens it.
 void VX3_RollControlTask::GiveUpAutoMode() {
-  SetTerminalControl(false);
+  TakeRollsBack();
   requestedMode_ = rollsManual;  // manual mode is reached, so AwaitModeRequest has nothing to change
   isLeftSlack_ = !plotter_.unwinder.dancerSwitch;
   state_.Go(State::opmodeChanged);
@@ -400,25 +408,24 @@ void VX3_RollControlTask::ProveDirection() {
   if (!pullTimer_.TickIfEnabled(isDirectionDoubtful_ && isTight && runs, longestPullMs)) return;
   isDirectionDoubtful_ = false;
   Plotter.unwinder.rollDirection = 0;
-  // The speed 0 stops the unwinder. The inverters take a new speed over only when terminal control is
-  // switched on, so it is switched on once more.
-  unwinder_->jogSpeed = 0;
-  SetTerminalControl(true);
+  FollowDancer(unwinder_, 0);
   if (feeds) PauseJob();
 }
 
 /// Tests a doubtful direction of the winder while the roll runs in automatic mode. The direction is right if
-/// the slack web gets tight. If the web stays slack, the winder gives web, or there is none. Then its
-/// direction is forgotten and the roll stops. Otherwise the web would go on running onto the floor.
+/// the slack web gets tight, or if the tight web gets slack while the winder is to give web. Otherwise the
+/// winder turns the wrong way, or there is no web. Then its direction is forgotten and the roll stops, before
+/// the web runs onto the floor or tears.
 void VX3_RollControlTask::ProveWinderDirection() {
+  // Within this time a winder that turns the wrong way tears no web, unless its roll is thick.
+  constexpr int longestGivingMs = 750;
   const bool isSlack = plotter_.winder.dancerSwitch;
   const bool runs = hasTerminalControl_ && winder_->speed != 0;
-  if (runs && !isSlack) isWinderDoubtful_ = false;
-  if (!windTimer_.TickIfEnabled(isWinderDoubtful_ && isSlack && runs, longestSlackMs)) return;
+  if (winderSwitch_.Changes(isSlack) && runs && isSlack == givesWeb_) isWinderDoubtful_ = false;
+  const bool runsInVain = isWinderDoubtful_ && runs && isSlack != givesWeb_;
+  if (!windTimer_.TickIfEnabled(runsInVain, givesWeb_ ? longestGivingMs : longestSlackMs)) return;
   Plotter.winder.rollDirection = 0;
-  // As for the unwinder, the inverter takes the speed 0 over only when terminal control is switched on.
-  winder_->jogSpeed = 0;
-  SetTerminalControl(true);
+  FollowDancer(winder_, 0);
 }
 
 /// Pauses the job, because its belt would pull at an unwinder that stands. A paused job gives the rolls back,
@@ -446,54 +453,52 @@ void VX3_RollControlTask::WatchMediaEnd() {
   Plotter.unwinder.rollDirection = 0;
 }
 
-/// Returns true when the belt is asked to move back so far that it might tear the winder's web. To be called
-/// in each cycle.
-bool VX3_RollControlTask::WouldTearWinderWeb() {
-  // When GuardBelt stops a feed back, the belt runs on a little. Afterwards the operator may still move the
-  // belt back by the whole way of the button (see below). So both together must not count as too far.
-  constexpr int tolerance = 30;  // mm
-  const MachineAxis belt = plotter_.YAxis.Axis();
-  const std::int32_t position = Plotter.YEncoderPosition;
-  const std::int64_t way = belt.Words().Way(std::exchange(beltBefore_, position), position);
-  // While the machine starts or homes, the position is set anew although the media does not move.
-  if (!plotter_.MotionBusy) pulledBack_ = std::max<std::int64_t>(0, pulledBack_ - way);
-  const bool isSlack = plotter_.winder.dancerSwitch;
-  if (isSlack) pulledBack_ = 0;
-
-  // During a move the belt's drive tells its position only twice a second, which is too late to stop the move
-  // in time. So each move is judged by its whole way, as soon as it is asked for.
-  const TWFrequest move = belt ? belt.driver->CurrentRequest(belt.index, TWFmotion::move) : TWFrequest();
-  if (std::exchange(lastMove_, move.ticket) != move.ticket) {
-    // The switch does not tell how far the dancer can still rise. But the button that moves the belt back
-    // relies on the dancer to give web for the whole way of this button. So the belt may go back by this way,
-    // however often it is moved. Without the button nothing is known of the dancer, and no way is too long.
-    const int allowed = Parm("Motion.Belt.MoveBackButtonOffset").GetInt();
-    isMoveTooLong_ = allowed != 0 && pulledBack_ - move.target > YCounts(allowed + tolerance);
+/// Lets the winder give web while a move takes the belt back in automatic mode. The switch of the dancer can
+/// only make the winder wind up. So meanwhile the winder's inverter takes jogs instead, and the winder turns
+/// whenever its web is tight, as if the operator held the key that gives web. Leaves alone the belt of a job,
+/// which goes back only to feed forward again.
+void VX3_RollControlTask::GiveWinderWeb() {
+  const int direction = Plotter.winder.rollDirection;
+  const bool isTight = !plotter_.winder.dancerSwitch;
+  // A job may be resumed while the operator's move is still under way. The winder then goes on giving web.
+  const bool isMovedBack = (givesWeb_ || !CurrentJob.isAtWork) && !plotter_.YAxis.Axis().IsJogging() &&
+                           ROLL_GetBeltPull(plotter_) == BeltPull::atWinder;
+  // A winder that has begun to give web goes on until the web is slack, even if the belt stands by then.
+  // Otherwise the web would get tighter with each move of a belt that is faster than the winder.
+  const bool gives =
+      hasTerminalControl_ && direction != 0 && !IsMachineHalted() && (isMovedBack || (givesWeb_ && isTight));
+  winderKeys_.HoldKey(gives && isTight ? -direction : 0);
+  if (std::exchange(givesWeb_, gives) == gives) return;
+  if (gives) {
+    winder_.driver->SetConfig("Terminal Control", {0});
+    sinceHandOver_.Start();
+  } else if (hasTerminalControl_) {
+    winder_.Jog(false);
+    FollowDancer(winder_, direction);
   }
-  return isMoveTooLong_ && !isSlack;
 }
 
 /// Stops the belt when it would tear the web of a roll that does not follow. Leaves alone the belt of a job:
 /// ProveDirection watches the unwinder for it, and a job takes the media back only to feed it forward again.
-/// Also leaves alone what the operator moves back in a job's pause, because the error below would end the
-/// job.
 void VX3_RollControlTask::GuardBelt() {
-  const bool isTooFarBack = WouldTearWinderWeb() && !JobRuns();
   const bool isJogging = plotter_.YAxis.Axis().IsJogging();
   const BeltPull pull = isJogging || !CurrentJob.isAtWork ? ROLL_GetBeltPull(plotter_) : BeltPull::nowhere;
-  // The unwinder's switch is on while the web is tight, the winder's while it is slack. The unwinder stands
-  // while its direction is not known, and the winder never gives web. A feed back may last, so it ends as
-  // soon as the winder's web is tight.
+  // The unwinder's switch is on while the web is tight, the winder's while it is slack. A roll stands while
+  // its direction is not known. The winder gives web only to moves of the belt (see GiveWinderWeb), so a feed
+  // back ends as soon as the winder's web is tight.
   const bool pullsAtUnwinder =
       pull == BeltPull::atUnwinder && plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0;
-  const bool pullsAtWinder =
-      pull == BeltPull::atWinder && (isJogging ? !plotter_.winder.dancerSwitch : isTooFarBack);
+  // With a doubtful direction the winder may wind up the web that it is to give. When the web has stayed
+  // tight for this time, the belt stops, so that only the winder pulls until ProveWinderDirection has
+  // decided.
+  constexpr int longestPullMs = 500;
+  const bool mayWindUp = givesWeb_ && windTimer_.ElapsedMs() >= longestPullMs;
+  const bool pullsAtWinder = pull == BeltPull::atWinder && !plotter_.winder.dancerSwitch &&
+                             (isJogging || Plotter.winder.rollDirection == 0 || mayWindUp);
   const bool pulls = pullsAtUnwinder || pullsAtWinder;
   if (pulls) ROLL_StopBelt(plotter_);
   if (!beltGuard_.Rises(pulls)) return;
   // The belt may run for a media feed. The panel then ends the rest of the feed, such as the rolls' automatic
   // mode.
   TWFapp::PostPanelUpdate(keyMediaStop, /*ignored=*/0);
-  // The operator would otherwise not know why the belt does not move back.
-  if (pullsAtWinder && !isJogging) TWFauto_ReportBusError(errorWinder, rollUpperLimit, 0, 0, {});
 }

@@ -146,7 +146,7 @@ class VX3_RollControlTask final : public UnitTask {
   void ForgetSlackRolls();
   void FollowMode();
   void AwaitModeRequest();
-  void SetTerminalControl(bool on);
+  void TakeRollsBack();
   void GiveUpAutoMode();
   void TakeUpSlack();
   void VX3_ButtonEvents();
@@ -156,7 +156,7 @@ class VX3_RollControlTask final : public UnitTask {
   void ProveWinderDirection();
   void PauseJob();
   void WatchMediaEnd();
-  [[nodiscard]] bool WouldTearWinderWeb();
+  void GiveWinderWeb();
   void GuardBelt();
 
   PLOTTER& plotter_;
@@ -172,7 +172,7 @@ class VX3_RollControlTask final : public UnitTask {
   HeldKey feedKey_;
   /// Each of these remembers what a condition was in the last cycle, because the task answers only the
   /// changes.
-  Edge feed_, pauseKey_, beltGuard_, tight_, pullsInVain_;
+  Edge feed_, pauseKey_, beltGuard_, tight_, winderSwitch_, pullsInVain_;
   SlackWatch slackAtStart_, winderSlack_, unwinderSlack_;
   /// True in automatic mode, in which each inverter runs while the switch of its dancer is on.
   bool hasTerminalControl_ = false;
@@ -192,8 +192,8 @@ class VX3_RollControlTask final : public UnitTask {
   /// The belt's position, in counts, from which WatchMediaEnd measures how far the belt has moved on without
   /// pulling the unwinder's web tight.
   std::int32_t tightAt_ = 0;
-  std::int32_t beltBefore_ = 0;  ///< the belt's position in the last cycle
-  std::int64_t pulledBack_ = 0;  ///< how many counts the belt has gone back since the winder's web was slack
-  TWFticket lastMove_ = 0;       ///< the ticket of the belt's move that WouldTearWinderWeb has judged last
-  bool isMoveTooLong_ = false;   ///< this move would take the belt too far back
+  /// True while the winder gives web to a belt that moves back in automatic mode. The winder's inverter then
+  /// takes jogs, and does not run while the switch of its dancer is on.
+  bool givesWeb_ = false;
+  IntervalTimer sinceHandOver_;  ///< measures since when the winder gives web
 };

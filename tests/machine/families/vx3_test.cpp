@@ -165,28 +165,32 @@ TEST(Vx3, NeitherAKeyNorTheBeltPullsOnAtATightWebOfUnknownDirection) {
   EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop));
 }
 
-TEST(Vx3, TheBeltGoesBackOnlyAsFarAsTheWindersDancerGivesWeb) {
+TEST(Vx3, TheWinderGivesWebToABeltThatIsMovedBack) {
   TestMachine machine(vx3);
-  Parm("Motion.Belt.MoveBackButtonOffset").SetInt(450);
-  Parm("Motion.Belt.JogSpeed").SetInt(100);
+  Parm("Motion.Belt.JogSpeed").SetInt(60);
   ASSERT_TRUE(machine.StartAndHome());
-  ASSERT_TRUE(FeedsAMetre(machine));
-  ASSERT_TRUE(machine.Restart());
-  ASSERT_TRUE(machine.Home());  // sets the belt's position anew, and moves no web
-  const auto move = [&](double mm) {
+  const auto moveBack = [&](double mm) {
     const double start = machine.Value("belt");
-    CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(mm), moveRelative, YJogSpeed());
-    machine.RunFor(500);
-    return machine.Value("belt") - start;
+    EXPECT_TRUE(SetRolls(rollsAutomatic));
+    CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(-mm), moveRelative, YJogSpeed());
+    EXPECT_TRUE(SetRolls(rollsManual));
+    return start - machine.Value("belt");
   };
-  EXPECT_NEAR(move(-450), -450, 1);
-  EXPECT_NEAR(move(50), 50, 1);
-  EXPECT_NEAR(move(-50), -50, 1);
-  EXPECT_NEAR(move(-450), 0, 1);
-  EXPECT_TRUE(machine.AwaitError(errorWinder, rollUpperLimit, 500));
-  machine.CloseErrorBox();
-  Press(machine, "winder_forward", 5000);
-  EXPECT_NEAR(move(-450), -450, 1) << "the winder has given web";
+  ASSERT_TRUE(FeedsAMetre(machine));
+  for (const double way : {1500, 600, 600}) {
+    EXPECT_NEAR(moveBack(way), way, 1);
+    EXPECT_NEAR(machine.Value("winder.dancer"), 242, 10);
+  }
+  EXPECT_TRUE(FeedsAMetre(machine, {"unwinder", "winder"}, 100));
+
+  ASSERT_TRUE(machine.Restart());  // somebody may have turned the roll round
+  Plotter.winder.rollDirection = -Plotter.winder.rollDirection;
+  std::ignore = machine.TakePanelCommands();
+  EXPECT_LT(moveBack(600), 100);
+  EXPECT_TRUE(HasMachineWarning(warningWinderNotReady));
+  EXPECT_LT(moveBack(600), 10);
+  EXPECT_GT(machine.Value("winder.dancer"), 50);
+  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop, keyMediaStop));
 }
 
 TEST(Vx3, AKeyThatIsHeldThroughAFeedKeepsNobodyFromTakingUpTheSlack) {
