@@ -157,9 +157,11 @@ void VXK_UnwinderTask::Feed(int direction) {
     plotter_.vxk.unwinderFeedDirection = 0;
     // The search turns the roll slowly. A belt that runs faster, and has already used up the loop, would tear
     // the web. So the search waits until the belt stands. Until then the roll has no power, and the belt
-    // pulls the web off it.
-    const bool hasToWait = search_.Is(Search::idle) && roll_.lowerSensor == 0 && belt_.IsBusy();
-    hasToWait ? Stop() : SearchLoop(direction);
+    // pulls the web off it. A search that is under way when the belt sets off has this time left to succeed.
+    constexpr int longestPullMs = 200;
+    const bool isPulled = roll_.lowerSensor == 0 && belt_.IsBusy(), isSearching = !search_.Is(Search::idle);
+    if (pullTimer_.TickIfEnabled(isPulled && isSearching, longestPullMs)) search_.Go(Search::error);
+    isPulled && !isSearching ? Stop() : SearchLoop(direction);
   } else if (!belt_ || HasMachineWarning(warningBuiltinUnwinderNotReady) || drive_->ready == 0) {
     // The roll can't feed. The search has failed, the belt has no drive, or the roll's drive reports a fault
     // or a warning.

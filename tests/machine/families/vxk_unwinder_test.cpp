@@ -112,6 +112,20 @@ TEST_F(VxkUnwinder, IsPulledByTheBeltUntilItsDirectionCanBeSearched) {
   EXPECT_TRUE(machine.RunUntil([] { return !HasMachineWarning(warningBuiltinUnwinderNotReady); }, 3000));
 }
 
+TEST_F(VxkUnwinder, AFeedDuringTheSearchEndsItBeforeTheWebTears) {
+  Set("runs_forward", false);
+  ASSERT_TRUE(machine.StartAndHome());
+  Parm("Motion.Belt.JogSpeed").SetInt(100);
+  machine.Do("set unwinder.dancer 100");
+  Set("runs_forward", true);
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(3000);
+  EXPECT_TRUE(HasMachineWarning(warningBuiltinUnwinderNotReady));
+  EXPECT_GT(TurnsIn(1000), 0.1) << "the belt pulls the web off the roll";
+  EXPECT_THAT(machine.plant.damage(), testing::IsEmpty());
+  ASSERT_TRUE(Feed(feedingStopped));
+}
+
 TEST_F(VxkUnwinder, IsStillReadyAfterAFeedBackAndARestart) {
   ASSERT_TRUE(machine.StartAndHome());
   machine.Do("set unwinder.dancer 480");  // the roll takes no web back
