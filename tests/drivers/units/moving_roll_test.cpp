@@ -272,6 +272,15 @@ TEST_F(Roll, FollowsAgainWhenAFaultOfItsMotorIsOver) {
   EXPECT_TRUE(roll->IsJogging(0));
 }
 
+TEST_F(Roll, FollowsAgainAfterALimitSwitchHasStoppedIt) {
+  Follow();
+  motor->stop_itself(0xA302);  // no fault, so nobody else resets the drive
+  RunFor(5000);
+  EXPECT_THAT(Errors(), testing::SizeIs(1));
+  ASSERT_TRUE(Reaches("FM_BEGIN"));
+  EXPECT_TRUE(roll->IsJogging(0));
+}
+
 TEST_F(Roll, AButtonAsksOnlyItsOwnMotor) {
   auto& buttons = Plotter.buttons;
   const auto errorsOf = [&](TWFflag& button) {
