@@ -799,9 +799,7 @@ class JobsOnVx3 : public Printer {
 
   /// While a cover is open. Returns the direction that it had.
   int TurnRollRound() {
-    program.Do("set cover 1");
-    program.RunFor(500);
-    program.Do("set cover 0");
+    program.StopFor(500, "cover");
     program.RunFor(1000);
     const int direction = Plotter.unwinder.rollDirection;
     Plotter.unwinder.rollDirection = static_cast<std::int8_t>(-direction);

@@ -46,10 +46,8 @@ TEST(Vx3, HomesFeedsAMetreAndTakesUpTheSlack) {
 void InterruptFeed(TestMachine& machine, bool byCover) {
   ASSERT_TRUE(Feed(feedingForward));
   machine.RunFor(3000);
-  byCover ? machine.Do("set cover 1") : CTRL_HandleError(nullptr);
-  machine.RunFor(300);
+  byCover ? machine.StopFor(300, "cover") : CTRL_HandleError(nullptr);
   Feed(feedingStopped);
-  machine.Do("set cover 0");
   machine.RunFor(1000);
   machine.CloseErrorBox();
 }
