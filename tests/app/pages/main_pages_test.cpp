@@ -299,7 +299,7 @@ TEST(OperatorsPage, AUvMachineShowsItsInksTemperaturesAndSavesTheLampsPower) {
 }
 
 class BeltBack : public testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(, BeltBack, testing::Values(3, 11, 12), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, BeltBack, testing::Values(3, 8, 11, 12), testing::PrintToStringParamName());
 
 TEST_P(BeltBack, StopsTheFeedAndGoesBackItsDistance) {
   TestProgram program(GetParam());
