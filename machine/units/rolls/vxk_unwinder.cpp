@@ -126,6 +126,7 @@ void VXK_UnwinderTask::ForgetDirection() {
   plotter_.vxk.unwinderFeedDirection = 0;
   wasFeeding_ = false;
   search_.Go(Search::idle);
+  loopDownAt_.reset();
   // The warning stands when SearchLoop has failed or was broken off. Without a direction there is no such
   // search.
   SetMachineWarning(warningBuiltinUnwinderNotReady, false);
@@ -157,9 +158,15 @@ void VXK_UnwinderTask::Feed(int direction) {
     plotter_.vxk.unwinderFeedDirection = 0;
     // The search turns the roll slowly. A belt that runs faster, and has already used up the loop, would tear
     // the web. So the search waits until the belt stands. Until then the roll has no power, and the belt
-    // pulls the web off it. A search that is under way when the belt sets off has this time left to succeed.
+    // pulls the web off it. A search that is under way when the belt sets off has `longestPullMs` left to
+    // succeed. This time begins only when the belt has taken `spareWeb` out of a loop that was down.
     constexpr int longestPullMs = 200;
-    const bool isPulled = roll_.lowerSensor == 0 && belt_.IsBusy(), isSearching = !search_.Is(Search::idle);
+    constexpr double spareWeb = 100;  // mm
+    const std::int32_t position = Plotter.YEncoderPosition;
+    if (roll_.lowerSensor != 0) loopDownAt_ = position;
+    const bool hasSpareWeb =
+        loopDownAt_ && std::abs(belt_.Words().Way(*loopDownAt_, position)) < YCounts(spareWeb);
+    const bool isPulled = !hasSpareWeb && belt_.IsBusy(), isSearching = !search_.Is(Search::idle);
     if (pullTimer_.TickIfEnabled(isPulled && isSearching, longestPullMs)) search_.Go(Search::error);
     isPulled && !isSearching ? Stop() : SearchLoop(direction);
   } else if (!belt_ || HasMachineWarning(warningBuiltinUnwinderNotReady) || drive_->ready == 0) {

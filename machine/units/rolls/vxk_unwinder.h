@@ -100,6 +100,9 @@ class VXK_UnwinderTask final : public UnitTask {
   /// direction, so that the next selected direction is checked in any case. After a restart of the machine a
   /// direction that was found to be right before need not be checked again.
   int searchedDirection_ = plotter_.vxk.unwinderFeedDirection;
+  /// The belt's position, in counts, where a search last saw the loop down. Empty while no search has seen
+  /// the loop down since the selector left its middle.
+  std::optional<std::int32_t> loopDownAt_;
   IntervalTimer pullTimer_;     ///< how long a running belt has pulled at a roll that searches
   bool wasFeeding_ = false;     ///< the roll has begun to feed, so its torque is off already
   std::int32_t feedSpeed_ = 0;  ///< the motor's speed when the roll lowers the loop, in rpm

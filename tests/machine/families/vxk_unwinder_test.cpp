@@ -126,6 +126,18 @@ TEST_F(VxkUnwinder, AFeedDuringTheSearchEndsItBeforeTheWebTears) {
   ASSERT_TRUE(Feed(feedingStopped));
 }
 
+TEST_F(VxkUnwinder, AFeedDuringTheSearchLetsItSucceedWhileTheWebHasItsLoop) {
+  Set("runs_forward", false);
+  ASSERT_TRUE(machine.StartAndHome());
+  machine.Do("set unwinder.dancer 280");
+  machine.RunFor(100);
+  Set("runs_forward", true);
+  machine.RunFor(500);
+  ASSERT_TRUE(HasMachineWarning(warningBuiltinUnwinderNotReady));
+  ASSERT_TRUE(Feed(feedingForward));
+  EXPECT_TRUE(machine.RunUntil([] { return !HasMachineWarning(warningBuiltinUnwinderNotReady); }, 3000));
+}
+
 TEST_F(VxkUnwinder, IsStillReadyAfterAFeedBackAndARestart) {
   ASSERT_TRUE(machine.StartAndHome());
   machine.Do("set unwinder.dancer 480");  // the roll takes no web back
