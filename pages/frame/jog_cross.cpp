@@ -197,6 +197,15 @@ void StopMediaFeed() {
   CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
 }
 
+void MoveMedia(std::int32_t way) {
+  // The rolls follow the belt only in automatic mode, so this mode is asked for here. The last command below
+  // takes the request back. The rolls then leave the mode, unless somebody else still needs it.
+  if (CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic)) {
+    CTRL_Execute(CMD_Y_POSITION | commandWait, way, moveRelative, YJogSpeed());
+  }
+  CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
+}
+
 void StopFeedOnPress() {
   // Belt and rolls can take long to stop. A touch of the house button would be dropped meanwhile, but counts
   // while this object lives.

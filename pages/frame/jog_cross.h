@@ -37,6 +37,9 @@ void StopMediaFeed();
 /// stop, a touch of the house button counts. A command that answers the release of a held arrow drops no
 /// touches anyway, so it calls StopMediaFeed. GUI thread.
 void StopFeedOnPress();
+/// Moves the media by `way`, in encoder counts of the belt, and waits until the belt stands. The rolls follow
+/// the belt meanwhile. GUI thread or command thread.
+void MoveMedia(std::int32_t way);
 /// Stops a running media feed while the GUI thread waits for another command. Does so when one of the
 /// machine's keys that stop a feed was pressed, or when the operator touches a button with the same meaning.
 /// `touched` is the button that he touches now, or 0. Returns true when the feed is to stop. The key or the

@@ -19,6 +19,7 @@
 #include "model/words/shared_variables.h"
 #include "model/words/warnings.h"
 #include "pages/frame/efw_panel_api.h"
+#include "pages/frame/jog_cross.h"
 #include "pages/printing/operating.h"
 
 namespace {
@@ -132,15 +133,8 @@ void PowerOff() {
 /// Answers the button that moves the belt back: ends a media feed, and then moves the belt by the distance
 /// that the settings have for this button.
 void MoveBeltBack() {
-  constexpr int relative = 1;  // the target is a distance, and not a position
   CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
-  // The rolls follow the belt only in automatic mode, so this mode is asked for here. The last command below
-  // takes the request back. The rolls then leave the mode, unless somebody else still needs it.
-  if (CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic)) {
-    const int distance = YCounts(Parm("Motion.Belt.MoveBackButtonOffset").GetInt());
-    CTRL_Execute(CMD_Y_POSITION | commandWait, -distance, relative, YJogSpeed());
-  }
-  CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
+  MoveMedia(-YCounts(Parm("Motion.Belt.MoveBackButtonOffset").GetInt()));
 }
 
 /// Answers an edit of the media's tension: logs the tension, and saves it in the media profile.

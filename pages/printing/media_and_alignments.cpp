@@ -1,16 +1,15 @@
 #include "pages/printing/media_and_alignments.h"
 
-#include "frameworklib/automation/driver/axis.h"
 #include "frameworklib/core/app.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
-#include "machine/measures.h"
 #include "model/machine_model.h"
 #include "model/media_profile.h"
 #include "model/words/head_state.h"
 #include "model/words/job_state.h"
 #include "model/words/machine_state.h"
 #include "pages/frame/efw_panel_api.h"
+#include "pages/frame/jog_cross.h"
 #include "pages/frame/media_dialogs.h"
 #include "pages/frame/test_print_commands.h"
 #include "pages/printing/operating.h"
@@ -86,8 +85,7 @@ void MoveTestSheet(CommandCall call) {
   // In counts of the belt's encoder. This is some 45 cm at the default resolution, and less on machines with
   // a finer encoder.
   constexpr int way = 580'000;
-  CTRL_Execute(CMD_Y_POSITION | commandWait, call.id == ID_FEEDING_SHEET_FWD ? way : -way, moveRelative,
-               YJogSpeed());
+  MoveMedia(call.id == ID_FEEDING_SHEET_FWD ? way : -way);
 }
 
 /// Answers the buttons that add a profile and delete the current one.

@@ -321,6 +321,20 @@ TEST_P(BeltBack, StopsTheFeedAndGoesBackItsDistance) {
   EXPECT_NEAR(std::stod(program.Text(ID_MEDIA_COUNTER)), (program.Value("belt") - start) / 1000, 0.06);
 }
 
+TEST(OperatorsPage, TheRollsFollowTheBeltThatLoadsOrEjectsATestSheet) {
+  TestProgram program(8);
+  ASSERT_TRUE(program.StartAndHome());
+  program.LogIn(levelDeveloper);
+  program.ShowPage("MediaAndAlignments");
+  for (const int button : {ID_FEEDING_SHEET_FWD, ID_FEEDING_SHEET_BCK}) {
+    for (int round = 0; round < 3; ++round) {
+      program.Tap(button);
+      ASSERT_TRUE(program.AwaitCommand());
+    }
+  }
+  EXPECT_NEAR(program.Value("belt"), 0, 5);
+}
+
 TEST(OperatorsPage, TheUnwindersForceDoesNotDisturbItsTypedTarget) {
   TestProgram program(12);
   ASSERT_TRUE(program.StartAndHome());
