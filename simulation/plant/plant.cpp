@@ -220,6 +220,9 @@ void Plant::look_for_damage() {
   }
   for (std::size_t i = 0; i < tanks.size(); ++i) {
     if (tanks[i].full) note_damage(numbered("tank", i) + " ran full");
+    // Where the factory's air also makes the vacuum, the simulated ink unit does not report that this air is
+    // gone. So the program can't know that it has to shut the inlets.
+    if (air.source == Air::Source::factory && !air.supplied) tanks[i].dripping_seconds = 0;
     if (tanks[i].dripping_seconds > longest_dripping) {
       note_damage(numbered("tank", i) + " dripped from the heads");
     }
