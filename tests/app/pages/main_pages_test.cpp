@@ -258,7 +258,9 @@ TEST(OperatorsPage, TheOldestHeadsPrintWhereTheyAreUnlessABrowserHasChosenAnothe
   program.Do("set cover 1");
   ASSERT_TRUE(program.AwaitBox("Cover opened"));
   program.Dismiss();
+  ASSERT_TRUE(program.RunUntil([] { return HasMachineWarning(warningCarriageCover); }));
   program.Do("set cover 0");
+  ASSERT_TRUE(program.RunUntil([] { return !HasMachineWarning(warningCarriageCover); }));
   ASSERT_TRUE(program.AwaitCommand());
   chooseWool();
   EXPECT_NEAR(heightOfPrint(), height + 3, 0.05);
