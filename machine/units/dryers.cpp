@@ -11,6 +11,15 @@
 #include "model/parameters.h"
 #include "model/words/shared_variables.h"
 
+HeatedMedia::State HeatedMedia::Watch() {
+  if (!plotter_.YAxis.Axis().Words().ended) {  // `ended` is set while no motion of the belt is under way
+    standstill_.Reset();
+    return State::moves;
+  }
+  const std::int64_t delay = Plotter.dryer.stopDelay;  // in seconds
+  return delay != 0 && standstill_.Tick(delay * 1000) ? State::hasStoodTooLong : State::stands;
+}
+
 void DryerHeater::Disable() {
   isEnabled_ = false;
   plotter_.dryer.heater = 0;
@@ -28,16 +37,11 @@ void DryerHeater::RunDutyCycle() {
   if (duty_.Tick(heater ? onMs : periodMs - onMs)) heater = !heater && isEnabled_;
 }
 
-DryerHeater::Media DryerHeater::WatchBelt() {
-  if (!plotter_.YAxis.Axis().Words().ended) {  // `ended` is set while no motion of the belt is under way
-    standstill_.Reset();
-    Enable();
-    return Media::moves;
-  }
-  const std::int64_t delay = Plotter.dryer.stopDelay;  // in seconds
-  if (delay == 0 || !standstill_.Tick(delay * 1000)) return Media::stands;
-  Disable();
-  return Media::hasStoodTooLong;
+HeatedMedia::State DryerHeater::WatchMedia() {
+  const HeatedMedia::State media = media_.Watch();
+  if (media == HeatedMedia::State::moves) Enable();
+  if (media == HeatedMedia::State::hasStoodTooLong) Disable();
+  return media;
 }
 
 // The VX3
@@ -45,12 +49,12 @@ DryerHeater::Media DryerHeater::WatchBelt() {
 void VX3_DryerTask::Run() {
   if (thermalSwitch_.Rises(Plotter.thermalSwitch))
     TheApp->RaiseErrorArg(errorDryer, dryerThermalProtection, {});
-  // While the switch is tripped, WatchBelt may enable the heater at the end of each cycle. The heater could
+  // While the switch is tripped, WatchMedia may enable the heater at the end of each cycle. The heater could
   // then go on in the next cycle, so it is disabled here first.
   if (Plotter.thermalSwitch) heater_.Disable();
   // The machine's settings tell whether the dryer holds a set temperature or runs at a share of its power.
   holdsTemperature_ ? HoldTemperature() : heater_.RunDutyCycle();
-  heater_.WatchBelt();
+  heater_.WatchMedia();
   // The heater of a dryer that holds a temperature is switched by an analog output, which gets 0 or 1.
   if (holdsTemperature_) plotter_.dryer.analogHeater.SetInt(plotter_.dryer.heater);
 }
@@ -112,7 +116,7 @@ void VX4_DryerIrTask::VX4_DryerTask() {
   if (heaterSwitch_.Rises(dryer.heaterThermalSwitch)) {
     TheApp->RaiseErrorArg(errorDryer, dryerHeaterThermalProtection, {});
   }
-  // WatchBelt may enable the heater again below. So it is disabled in each cycle in which a switch is
+  // WatchMedia may enable the heater again below. So it is disabled in each cycle in which a switch is
   // tripped, before the heater could go on.
   if (dryer.fanThermalSwitch || dryer.heaterThermalSwitch) heater_.Disable();
 
@@ -120,10 +124,10 @@ void VX4_DryerIrTask::VX4_DryerTask() {
   // The external dryer is on while somebody asks for the dryer. But like the heater it goes off when the
   // media has stood for the stop delay. It may go on again when the belt moves, or with the next request.
   if (!Plotter.dryer.request) isExternalEnabled_ = true;
-  // WatchBelt returns `hasStoodTooLong` when the stop delay has just passed. In all other cycles in which the
-  // belt stands, it returns `stands`, which changes nothing for the external dryer.
-  if (const auto media = heater_.WatchBelt(); media != DryerHeater::Media::stands) {
-    isExternalEnabled_ = media == DryerHeater::Media::moves;
+  // WatchMedia returns `hasStoodTooLong` when the stop delay has just passed. In all other cycles in which
+  // the media stands, it returns `stands`, which changes nothing for the external dryer.
+  if (const auto media = heater_.WatchMedia(); media != HeatedMedia::State::stands) {
+    isExternalEnabled_ = media == HeatedMedia::State::moves;
   }
   dryer.external = Plotter.dryer.request && isExternalEnabled_;
 
@@ -142,15 +146,17 @@ void VX4_DryerIrTask::VX4_IrLampsTask() {
     TheApp->RaiseErrorArg(errorIrLamps, irLampsNotReady, {});
   }
   // A print can leave the media where it is, or wait long for its next swathe. The lamps would then burn one
-  // piece of media. So they lose their power like the dryer when the belt has stood for the stop delay, and
-  // get it back as soon as the belt moves.
-  const std::int64_t delay = Plotter.dryer.stopDelay;  // in seconds; 0 means that the lamps stay on
+  // piece of media. So they lose their power like the dryer when the media has stood for the stop delay, and
+  // get it back as soon as the media moves.
   const bool isPrinting = PrintingON.Value();
-  const bool rests = isPrinting && plotter_.YAxis.Axis().Words().ended != 0 && delay != 0;
-  const bool isDelayOver = lampsRest_.TickIfEnabled(rests, delay * 1000);
-  isRestTooLong_ = rests && (isRestTooLong_ || isDelayOver);
+  if (!isPrinting) {
+    mediaUnderLamps_.Reset();  // the time counts from the beginning of the print
+    mayLampsShine_ = true;
+  } else if (const auto media = mediaUnderLamps_.Watch(); media != HeatedMedia::State::stands) {
+    mayLampsShine_ = media == HeatedMedia::State::moves;
+  }
 
-  if (isPrinting && lamps.request && !isRestTooLong_) {
+  if (isPrinting && lamps.request && mayLampsShine_) {
     lamps.power.SetInt(Parm("Settings.Belt.IRpower").GetInt());
     lamps.enable = 1;
     lampsRunOn_.Start();  // the time begins anew in each cycle of the print

@@ -8,13 +8,36 @@
 
 class PLOTTER;
 
+/// Measures how long the media has stood under a dryer or under lamps, so that they do not burn it. Cycle
+/// thread.
+class HeatedMedia {
+ public:
+  explicit HeatedMedia(const PLOTTER& plotter) : plotter_(plotter) {}
+
+  /// What the media does.
+  enum class State {
+    moves,
+    stands,
+    hasStoodTooLong,  ///< the stop delay has passed just now
+  };
+  /// Returns what the media does now. With a stop delay of 0 s it never stands too long. A machine without a
+  /// belt drive counts as moving. To be called in each cycle.
+  State Watch();
+  /// Begins to measure anew with the next call of Watch.
+  void Reset() { standstill_.Reset(); }
+
+ private:
+  const PLOTTER& plotter_;
+  IntervalTimer standstill_;  ///< how long the belt has stood
+};
+
 /// Switches the heater of the machine's own dryer. The heater goes on only while it is enabled. A thermal
 /// switch that has tripped disables the heater, and so does media that has stood under the heater for the
 /// stop delay. The heater is enabled again when the belt moves or nobody asks for the dryer. But a thermal
 /// switch that is still tripped disables the heater anew in each cycle, before it can go on. Cycle thread.
 class DryerHeater {
  public:
-  explicit DryerHeater(PLOTTER& plotter) : plotter_(plotter) {}
+  explicit DryerHeater(PLOTTER& plotter) : plotter_(plotter), media_(plotter) {}
 
   [[nodiscard]] bool IsEnabled() const { return isEnabled_; }
   /// Allows the heater to go on.
@@ -26,22 +49,15 @@ class DryerHeater {
   /// `Plotter.dryer.power` tells. While nobody asks for the dryer the heater is off, but enabled, so that it
   /// can go on with the next request. To be called in each cycle.
   void RunDutyCycle();
-  /// What the media under the heater does, as WatchBelt finds it.
-  enum class Media {
-    moves,            ///< the heater is enabled
-    stands,           ///< the heater stays as it is
-    hasStoodTooLong,  ///< the stop delay has passed just now, so the heater is disabled
-  };
-  /// Enables the heater while the belt moves, and disables it when the belt has stood for the stop delay. A
-  /// stop delay of 0 s means that the heater may go on however long the belt stands. A machine without a belt
-  /// drive counts as moving. To be called in each cycle.
-  Media WatchBelt();
+  /// Enables the heater while the media moves, and disables it when the media has stood too long. Returns
+  /// what the media does. To be called in each cycle.
+  HeatedMedia::State WatchMedia();
 
  private:
   PLOTTER& plotter_;
+  HeatedMedia media_;
   bool isEnabled_ = true;
-  /// `duty_` measures how long the heater has been on or off, and `standstill_` how long the belt has stood.
-  IntervalTimer duty_, standstill_;
+  IntervalTimer duty_;  ///< how long the heater has been on or off
 };
 
 /// Runs the dryer of the VX3. The machine's settings tell whether the dryer holds a temperature
@@ -71,7 +87,8 @@ class VX3_DryerTask final : public UnitTask {
 /// Runs the dryer and the infrared lamps of the VX4 family, as far as the machine has them.
 class VX4_DryerIrTask final : public UnitTask {
  public:
-  explicit VX4_DryerIrTask(PLOTTER& plotter) : plotter_(plotter), heater_(plotter) {}
+  explicit VX4_DryerIrTask(PLOTTER& plotter)
+      : plotter_(plotter), heater_(plotter), mediaUnderLamps_(plotter) {}
   void Run() override;
 
  private:
@@ -87,9 +104,10 @@ class VX4_DryerIrTask final : public UnitTask {
   /// switch.
   bool isExternalEnabled_ = true;
   Edge fanSwitch_, heaterSwitch_;  ///< the last states of the two thermal switches
-  /// How long the heater has been off, how long the enabled lamps have not been ready, how long ago the lamps
-  /// last had power, and how long the belt has stood in a print.
-  IntervalTimer fanRunOn_, lampsNotOk_, lampsRunOn_, lampsRest_;
-  /// True while the belt stands in a print, and has done so for longer than the stop delay.
-  bool isRestTooLong_ = false;
+  HeatedMedia mediaUnderLamps_;  ///< watched only during a print
+  /// False while the media stands in a print, and has done so for the stop delay. The lamps then get no power.
+  bool mayLampsShine_ = true;
+  /// How long the heater has been off, how long the enabled lamps have not been ready, and how long ago the
+  /// lamps last had power.
+  IntervalTimer fanRunOn_, lampsNotOk_, lampsRunOn_;
 };
