@@ -122,7 +122,7 @@ void ShowZMotors() {
 /// Moves the belt by the number of encoder counts that the operator has typed. The belt is endless, so this
 /// number is a distance and not a position.
 void MoveBelt() {
-  CTRL_Execute(CMD_Y_POSITION | commandWait, Parm("YPosition").GetInt(), moveRelative, YJogSpeed());
+  MoveMedia(Parm("YPosition").GetInt());
 }
 
 // Wiper, washer and capping.

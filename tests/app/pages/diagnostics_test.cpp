@@ -111,6 +111,7 @@ struct DiagnosticsOf : Diagnostics {
   DiagnosticsOf() : Diagnostics(model) {}
 };
 using VxkEvoDiagnostics = DiagnosticsOf<3>;
+using Vx3Diagnostics = DiagnosticsOf<8>;
 using Vx4Diagnostics = DiagnosticsOf<11>;
 using CorvinaDiagnostics = DiagnosticsOf<12>;
 
@@ -148,6 +149,14 @@ TEST_P(DiagnosticsOfEachFamily, TheAxesGoWhereTheyAreSent) {
   Choose(ID_DEBUG_X_MOVETO, "Capping");
   Run(ID_DEBUG_CAPPING_UP);
   EXPECT_TRUE(program.IsOn("capped"));
+}
+
+TEST_F(Vx3Diagnostics, TheRollsFollowTheBeltThatIsSentFar) {
+  ASSERT_TRUE(program.StartAndHome());
+  Open();
+  const double belt = program.Value("belt");
+  for (const int mm : {800, -800}) Enter(ID_DEBUG_Y_ENCODER, YCounts(mm));
+  EXPECT_NEAR(program.Value("belt"), belt, 0.5);
 }
 
 struct DiagnosticsOfEachModel : testing::WithParamInterface<int>, Diagnostics {
