@@ -11,13 +11,13 @@
 #include "model/parameters.h"
 #include "model/words/shared_variables.h"
 
-HeatedMedia::State HeatedMedia::Watch() {
+MediaStandstill::State MediaStandstill::Watch() {
   if (!plotter_.YAxis.Axis().Words().ended) {  // `ended` is set while no motion of the belt is under way
-    standstill_.Reset();
+    timer_.Reset();
     return State::moves;
   }
   const std::int64_t delay = Plotter.dryer.stopDelay;  // in seconds
-  return delay != 0 && standstill_.Tick(delay * 1000) ? State::hasStoodTooLong : State::stands;
+  return delay != 0 && timer_.Tick(delay * 1000) ? State::hasStoodTooLong : State::stands;
 }
 
 void DryerHeater::Disable() {
@@ -37,10 +37,10 @@ void DryerHeater::RunDutyCycle() {
   if (duty_.Tick(heater ? onMs : periodMs - onMs)) heater = !heater && isEnabled_;
 }
 
-HeatedMedia::State DryerHeater::WatchMedia() {
-  const HeatedMedia::State media = media_.Watch();
-  if (media == HeatedMedia::State::moves) Enable();
-  if (media == HeatedMedia::State::hasStoodTooLong) Disable();
+MediaStandstill::State DryerHeater::WatchMedia() {
+  const MediaStandstill::State media = standstill_.Watch();
+  if (media == MediaStandstill::State::moves) Enable();
+  if (media == MediaStandstill::State::hasStoodTooLong) Disable();
   return media;
 }
 
@@ -124,10 +124,10 @@ void VX4_DryerIrTask::VX4_DryerTask() {
   // The external dryer is on while somebody asks for the dryer. But like the heater it goes off when the
   // media has stood for the stop delay. It may go on again when the belt moves, or with the next request.
   if (!Plotter.dryer.request) isExternalEnabled_ = true;
-  // WatchMedia returns `hasStoodTooLong` when the stop delay has just passed. In all other cycles in which
-  // the media stands, it returns `stands`, which changes nothing for the external dryer.
-  if (const auto media = heater_.WatchMedia(); media != HeatedMedia::State::stands) {
-    isExternalEnabled_ = media == HeatedMedia::State::moves;
+  // In most cycles in which the media stands, WatchMedia returns `stands`, which changes nothing for the
+  // external dryer.
+  if (const auto media = heater_.WatchMedia(); media != MediaStandstill::State::stands) {
+    isExternalEnabled_ = media == MediaStandstill::State::moves;
   }
   dryer.external = Plotter.dryer.request && isExternalEnabled_;
 
@@ -150,10 +150,10 @@ void VX4_DryerIrTask::VX4_IrLampsTask() {
   // get it back as soon as the media moves.
   const bool isPrinting = PrintingON.Value();
   if (!isPrinting) {
-    mediaUnderLamps_.Reset();  // the time counts from the beginning of the print
+    lampsStandstill_.Reset();  // the time counts from the beginning of the print
     mayLampsShine_ = true;
-  } else if (const auto media = mediaUnderLamps_.Watch(); media != HeatedMedia::State::stands) {
-    mayLampsShine_ = media == HeatedMedia::State::moves;
+  } else if (const auto media = lampsStandstill_.Watch(); media != MediaStandstill::State::stands) {
+    mayLampsShine_ = media == MediaStandstill::State::moves;
   }
 
   if (isPrinting && lamps.request && mayLampsShine_) {

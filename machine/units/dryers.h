@@ -8,27 +8,28 @@
 
 class PLOTTER;
 
-/// Measures how long the media has stood under a dryer or under lamps, so that they do not burn it. Cycle
-/// thread.
-class HeatedMedia {
+/// Measures how long the media has stood under a dryer or under lamps, so that the heat does not burn the
+/// media. Cycle thread.
+class MediaStandstill {
  public:
-  explicit HeatedMedia(const PLOTTER& plotter) : plotter_(plotter) {}
+  explicit MediaStandstill(const PLOTTER& plotter) : plotter_(plotter) {}
 
   /// What the media does.
   enum class State {
     moves,
     stands,
-    hasStoodTooLong,  ///< the stop delay has passed just now
+    hasStoodTooLong,  ///< the stop delay has just passed, for the first time or once more
   };
-  /// Returns what the media does now. With a stop delay of 0 s it never stands too long. A machine without a
-  /// belt drive counts as moving. To be called in each cycle.
+  /// Returns what the media does now. `hasStoodTooLong` comes only in the one cycle in which the stop delay
+  /// has passed, and never with a stop delay of 0 s. A machine without a belt drive counts as moving. To be
+  /// called in each cycle in which the media is watched.
   State Watch();
   /// Begins to measure anew with the next call of Watch.
-  void Reset() { standstill_.Reset(); }
+  void Reset() { timer_.Reset(); }
 
  private:
   const PLOTTER& plotter_;
-  IntervalTimer standstill_;  ///< how long the belt has stood
+  IntervalTimer timer_;  ///< how long the belt has stood
 };
 
 /// Switches the heater of the machine's own dryer. The heater goes on only while it is enabled. A thermal
@@ -37,7 +38,7 @@ class HeatedMedia {
 /// switch that is still tripped disables the heater anew in each cycle, before it can go on. Cycle thread.
 class DryerHeater {
  public:
-  explicit DryerHeater(PLOTTER& plotter) : plotter_(plotter), media_(plotter) {}
+  explicit DryerHeater(PLOTTER& plotter) : plotter_(plotter), standstill_(plotter) {}
 
   [[nodiscard]] bool IsEnabled() const { return isEnabled_; }
   /// Allows the heater to go on.
@@ -51,11 +52,11 @@ class DryerHeater {
   void RunDutyCycle();
   /// Enables the heater while the media moves, and disables it when the media has stood too long. Returns
   /// what the media does. To be called in each cycle.
-  HeatedMedia::State WatchMedia();
+  MediaStandstill::State WatchMedia();
 
  private:
   PLOTTER& plotter_;
-  HeatedMedia media_;
+  MediaStandstill standstill_;
   bool isEnabled_ = true;
   IntervalTimer duty_;  ///< how long the heater has been on or off
 };
@@ -88,7 +89,7 @@ class VX3_DryerTask final : public UnitTask {
 class VX4_DryerIrTask final : public UnitTask {
  public:
   explicit VX4_DryerIrTask(PLOTTER& plotter)
-      : plotter_(plotter), heater_(plotter), mediaUnderLamps_(plotter) {}
+      : plotter_(plotter), heater_(plotter), lampsStandstill_(plotter) {}
   void Run() override;
 
  private:
@@ -103,9 +104,10 @@ class VX4_DryerIrTask final : public UnitTask {
   /// True while the external dryer may run. Unlike the heater, this dryer is not disabled by a thermal
   /// switch.
   bool isExternalEnabled_ = true;
-  Edge fanSwitch_, heaterSwitch_;  ///< the last states of the two thermal switches
-  HeatedMedia mediaUnderLamps_;  ///< watched only during a print
-  /// False while the media stands in a print, and has done so for the stop delay. The lamps then get no power.
+  Edge fanSwitch_, heaterSwitch_;    ///< the last states of the two thermal switches
+  MediaStandstill lampsStandstill_;  ///< watches the media only during a print
+  /// False from the moment when the media has stood in a print for the stop delay, until the media moves or
+  /// the print ends. The lamps get no power meanwhile.
   bool mayLampsShine_ = true;
   /// How long the heater has been off, how long the enabled lamps have not been ready, and how long ago the
   /// lamps last had power.
