@@ -360,6 +360,21 @@ enum class Waiter { whoGaveIt, another };
   return false;
 }
 
+/// Does the same as Perform for a command that ends the rolls' automatic mode. A caller asks for that only
+/// once, so the rolls would stay automatic if the command were rejected. So it first waits for the command
+/// that is under way in its lane, and is tried again when somebody else has been faster.
+[[nodiscard]] std::optional<Result> PerformPatiently(int code, const CommandArguments& arguments) {
+  constexpr int tries = 10, pauseMs = 20;
+  for (int i = 1;; ++i) {
+    // If the command under way does not end in time, this wait gives it up, so that it is no longer in the
+    // way.
+    if (!IsAtRest(code)) CTRL_WaitPending(code, usualSeconds);
+    const std::optional<Result> result = Perform(code, arguments);
+    if (result || !hasEvents || i == tries) return result;
+    plat::sleep_ms(pauseMs);
+  }
+}
+
 }  // namespace
 
 bool CTRL_HasLostWiper() {
@@ -378,13 +393,8 @@ bool CTRL_Execute(int command, const CommandArguments& arguments) {
   const CommandScope scope(row, arguments);
   const bool waits = (command & commandWait) != 0 || (row.alwaysWaits != nullptr && row.alwaysWaits());
   const bool isPatientEnd = row.secondsToEnd != 0 && row.IsEnd(arguments);
-  // `isPatientEnd` is true only when the rolls' automatic mode is to end. A caller asks for that only once,
-  // so the rolls would stay automatic if the command were rejected. Instead the command first waits for the
-  // one that is under way in its lane. If that one does not end in time, this wait gives it up, so that it is
-  // no longer in the way.
-  if (isPatientEnd && waits && !IsAtRest(code)) CTRL_WaitPending(code, usualSeconds);
-
-  const std::optional<Result> result = Perform(code, arguments);
+  const std::optional<Result> result =
+      isPatientEnd && waits ? PerformPatiently(code, arguments) : Perform(code, arguments);
   if (!result || !waits) return false;
   // A command that has failed already is waited for as well, which lets the machine settle (CTRL_AfterWait).
   return CTRL_WaitPending(code, isPatientEnd ? row.secondsToEnd : row.seconds) && result != Result::failed;

@@ -8,6 +8,7 @@
 #include "frameworklib/core/mandate.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/window/revocable.h"
+#include "machine/commands/automatic_rolls.h"
 #include "machine/commands/background/chores.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
@@ -198,12 +199,9 @@ void StopMediaFeed() {
 }
 
 void MoveMedia(std::int32_t way) {
-  // The rolls follow the belt only in automatic mode, so this mode is asked for here. The last command below
-  // takes the request back. The rolls then leave the mode, unless somebody else still needs it.
-  if (CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic)) {
-    CTRL_Execute(CMD_Y_POSITION | commandWait, way, moveRelative, YJogSpeed());
-  }
-  CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
+  CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
+  const AutomaticRolls rolls;
+  if (rolls.Follow()) CTRL_Execute(CMD_Y_POSITION | commandWait, way, moveRelative, YJogSpeed());
 }
 
 void StopFeedOnPress() {

@@ -37,9 +37,9 @@ void StopMediaFeed();
 /// stop, a touch of the house button counts. A command that answers the release of a held arrow drops no
 /// touches anyway, so it calls StopMediaFeed. GUI thread.
 void StopFeedOnPress();
-/// Moves the media by `way`, in encoder counts of the belt, and waits until the belt stands. The rolls follow
-/// the belt meanwhile, so nothing moves while a roll that carries media has a fault. GUI thread or command
-/// thread.
+/// Moves the media by `way`, in encoder counts of the belt, and waits until the belt stands. A media feed
+/// ends first. The rolls follow the belt meanwhile. If they can't, because a drive has a fault that a reset
+/// does not clear, the belt does not move. GUI thread or command thread.
 void MoveMedia(std::int32_t way);
 /// Stops a running media feed while the GUI thread waits for another command. Does so when one of the
 /// machine's keys that stop a feed was pressed, or when the operator touches a button with the same meaning.

@@ -130,10 +130,8 @@ void PowerOff() {
   if (EfwPanelApi::AskYesNo("<Really power off printer>?") && !JobRuns()) PowerOffRequest = 1;
 }
 
-/// Answers the button that moves the belt back: ends a media feed, and then moves the belt by the distance
-/// that the settings have for this button.
+/// Moves the belt back by the distance that the settings have for this button.
 void MoveBeltBack() {
-  CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
   MoveMedia(-YCounts(Parm("Motion.Belt.MoveBackButtonOffset").GetInt()));
 }
 

@@ -133,6 +133,10 @@ inline constexpr double cappingTolerance = 1.2;
 void ResumeBrushes();
 /// Returns true while the belt is moved to measure the rolls (see FindRollDiameters).
 [[nodiscard]] bool IsSearchingDiameters();
+/// Asks for the rolls' automatic mode as soon as nobody else changes their mode. Returns false when the
+/// request was refused. Otherwise the caller has to wait until the rolls are in this mode, and to give them
+/// back in any case.
+[[nodiscard]] bool AskForAutomaticRolls();
 /// Puts all rolls into manual mode, and forgets who has asked for automatic mode. To be called while no cycle
 /// runs.
 void ForgetRollMode();

@@ -157,9 +157,7 @@ void ShowFeedStopped() {
   }
   // External rolls follow only media that is there.
   if (ModelIs(models::withRollControl) || (HasDrivenExternalRoll() && Plotter.media.present != 0)) {
-    // Somebody who has just moved the belt may still be giving the rolls back.
-    CTRL_WaitForOthers(CMD_UW_SETOPMODE, usualSeconds);
-    if (!Begin(CMD_UW_SETOPMODE, {rollsAutomatic})) {
+    if (!AskForAutomaticRolls()) {
       ShowFeedStopped();
       return false;
     }

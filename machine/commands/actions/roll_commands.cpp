@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "machine/commands/actions/actions.h"
+#include "machine/commands/automatic_rolls.h"
 #include "machine/commands/events.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
@@ -97,10 +98,8 @@ class DiameterSearch {
   /// somebody else wants them automatic.
   [[nodiscard]] bool Run() {
     TWFlogger::Printf(ControlLog(), "FIND_DIAMETERS: EnterAutoMode");
-    if (!Begin(CMD_UW_SETOPMODE, {rollsAutomatic})) return false;
-    const bool hasFound = CTRL_WaitPending(CMD_UW_SETOPMODE, usualSeconds) && Find();
-    CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
-    return hasFound;
+    const AutomaticRolls rolls;
+    return rolls.Follow() && Find();
   }
 
  private:
@@ -184,6 +183,18 @@ bool HasDrivenExternalRoll() {
 
 bool IsSearchingDiameters() {
   return isSearchingDiameters;
+}
+
+bool AskForAutomaticRolls() {
+  constexpr int tries = 3;
+  for (int i = 1;; ++i) {
+    // Somebody who has just moved the belt may still be giving the rolls back.
+    CTRL_WaitForOthers(CMD_UW_SETOPMODE, usualSeconds);
+    if (Begin(CMD_UW_SETOPMODE, {rollsAutomatic})) return true;
+    // Several threads may have waited for the same change of mode. The request is then rejected when another
+    // thread was faster.
+    if (i == tries || ErrorEvent().is_set()) return false;
+  }
 }
 
 void ForgetRollMode() {

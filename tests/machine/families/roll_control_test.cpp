@@ -2,9 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <cmath>
+#include <thread>
 
 #include "../feeding.h"
+#include "machine/commands/automatic_rolls.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/service.h"
@@ -106,6 +109,31 @@ TEST(RollControl, ASwitchOfModeEndsWhenAllDancersAreAtTheirSetPoints) {
   ASSERT_TRUE(machine.RunUntil([] { return RollModeEvent().is_set(); }));
   Press(machine, "unwinder_forward", 1500);
   EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsManual);
+}
+
+TEST(RollControl, TheRollsStayAutomaticForAsLongAsSomebodyNeedsThem) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  const RollUnit& winder = machine.plotter.winder;
+  CTRL_Execute(CMD_UW_SETOPMODE, rollsAutomatic);
+  EXPECT_TRUE(AutomaticRolls().Follow()) << "it waits for the first one's switch";
+  EXPECT_EQ(winder.EnableAutoMode, rollsAutomatic) << "the first one still needs them";
+  ASSERT_TRUE(SetRolls(rollsManual));
+  EXPECT_EQ(winder.EnableAutoMode, rollsManual);
+
+  // Two who wait for the same search give the rolls back at the same moment.
+  for (int round = 0; round < 5; ++round) {
+    ASSERT_TRUE(SetRolls(rollsAutomatic) && SetRolls(rollsAutomatic));
+    CTRL_Execute(CMD_UW_SETOPMODE, rollsRequestAutomatic);
+    std::atomic<int> given = 0;
+    const auto giveBack = [&] {
+      SetRolls(rollsManual);
+      ++given;
+    };
+    const std::jthread first(giveBack), second(giveBack);
+    ASSERT_TRUE(machine.RunUntil([&] { return given == 2; }));
+    EXPECT_EQ(winder.EnableAutoMode, rollsManual);
+  }
 }
 
 class WrongDirection : public testing::TestWithParam<Variant> {};

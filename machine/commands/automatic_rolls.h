@@ -1,0 +1,25 @@
+#pragma once
+
+/// Keeps the rolls in automatic mode for as long as the object lives. In this mode the rolls follow the belt.
+/// Any thread but the automation cycle.
+class AutomaticRolls {
+ public:
+  /// Asks for automatic mode, and waits until the rolls are in this mode. Follow tells whether that has
+  /// succeeded.
+  AutomaticRolls();
+  /// Gives the rolls back, and waits for that. The rolls return to manual mode unless somebody else still
+  /// needs them in automatic mode.
+  ~AutomaticRolls();
+  AutomaticRolls(const AutomaticRolls&) = delete;
+  AutomaticRolls& operator=(const AutomaticRolls&) = delete;
+
+  /// Returns true when all rolls that are needed follow the belt. Returns false when a roll has failed, or
+  /// when the thread's mandate ended before the rolls were ready.
+  [[nodiscard]] bool Follow() const { return follow_; }
+
+ private:
+  /// True when the request for automatic mode was accepted. This object then has to give the rolls back, even
+  /// if they have never reached automatic mode.
+  bool mustGiveBack_ = false;
+  bool follow_ = false;
+};
