@@ -155,6 +155,7 @@ TEST_F(Vx3Diagnostics, TheRollsFollowTheBeltThatIsSentFar) {
   ASSERT_TRUE(program.StartAndHome());
   Open();
   const double belt = program.Value("belt");
+  // Rolls that did not follow would tear the web, and the belt would stop on its way back.
   for (const int mm : {800, -800}) Enter(ID_DEBUG_Y_ENCODER, YCounts(mm));
   EXPECT_NEAR(program.Value("belt"), belt, 0.5);
 }
