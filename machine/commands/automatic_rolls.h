@@ -13,8 +13,8 @@ class AutomaticRolls {
   AutomaticRolls(const AutomaticRolls&) = delete;
   AutomaticRolls& operator=(const AutomaticRolls&) = delete;
 
-  /// Returns true when all rolls that are needed follow the belt. Returns false when a roll has failed, or
-  /// when the thread's mandate ended before the rolls were ready.
+  /// Returns true when the belt may move: the rolls follow it, or the machine has no roll that has to.
+  /// Returns false when the rolls did not get ready, because of a fault, a stop or the time-out.
   [[nodiscard]] bool Follow() const { return follow_; }
 
  private:

@@ -360,9 +360,10 @@ enum class Waiter { whoGaveIt, another };
   return false;
 }
 
-/// Does the same as Perform for a command that ends the rolls' automatic mode. A caller asks for that only
-/// once, so the rolls would stay automatic if the command were rejected. So it first waits for the command
-/// that is under way in its lane, and is tried again when somebody else has been faster.
+/// Performs the command that ends the rolls' automatic mode. A caller gives this command only once, so the
+/// rolls would stay automatic if it were rejected. Therefore this function first waits for the command that
+/// is under way in the same lane, and tries again when another thread was faster. Before the first start of
+/// the machine every command is rejected, so there is only one try.
 [[nodiscard]] std::optional<Result> PerformPatiently(int code, const CommandArguments& arguments) {
   constexpr int tries = 10, pauseMs = 20;
   for (int i = 1;; ++i) {

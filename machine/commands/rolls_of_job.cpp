@@ -14,7 +14,7 @@ RollsOfJob::RollsOfJob() {
 
 RollsOfJob::~RollsOfJob() {
   // This tells the units and other programs that the machine no longer prints. The rolls' tasks look at this
-  // output, too: while it is on, they take each move of the belt for a step of the job. So it goes off before
-  // `rolls_` gives the rolls back.
+  // output, too: while it is on, they take each move of the belt for a step of the job. The rolls are given
+  // back only afterwards, when `rolls_` dies.
   CTRL_SetOutput(OutputCode::printingOn, 0);
 }

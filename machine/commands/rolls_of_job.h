@@ -5,7 +5,8 @@
 #include "machine/commands/automatic_rolls.h"
 
 /// Keeps the rolls in automatic mode for a job, for as long as the object lives. The shared variable
-/// "PrintingON" meanwhile tells other programs that the machine prints. Used by job control's thread.
+/// "PrintingON" meanwhile tells other programs that the machine prints. The constructor waits until the rolls
+/// are ready, and the destructor until they are given back. Used by job control's thread.
 class RollsOfJob {
  public:
   RollsOfJob();
@@ -17,5 +18,5 @@ class RollsOfJob {
   [[nodiscard]] bool Follow() const { return rolls_->Follow(); }
 
  private:
-  std::optional<AutomaticRolls> rolls_;  ///< never empty once the object is constructed
+  std::optional<AutomaticRolls> rolls_;  ///< made only after "PrintingON" is set
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/automatic_rolls.h"
 #include "machine/commands/events.h"
@@ -191,9 +192,9 @@ bool AskForAutomaticRolls() {
     // Somebody who has just moved the belt may still be giving the rolls back.
     CTRL_WaitForOthers(CMD_UW_SETOPMODE, usualSeconds);
     if (Begin(CMD_UW_SETOPMODE, {rollsAutomatic})) return true;
-    // Several threads may have waited for the same change of mode. The request is then rejected when another
-    // thread was faster.
-    if (i == tries || ErrorEvent().is_set()) return false;
+    // The request is rejected when several threads have waited for the same change of mode, and another one
+    // was faster. So it is repeated, unless a stop has come or the operator no longer wants the motion.
+    if (i == tries || ErrorEvent().is_set() || !TWFmandate::Current().Holds()) return false;
   }
 }
 
