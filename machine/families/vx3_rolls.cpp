@@ -455,14 +455,12 @@ void VX3_RollControlTask::WatchMediaEnd() {
 
 /// Lets the winder give web while a move takes the belt back in automatic mode. The switch of the dancer can
 /// only make the winder wind up. So meanwhile the winder's inverter takes jogs instead, and the winder turns
-/// whenever its web is tight, as if the operator held the key that gives web. Leaves alone the belt of a job,
-/// which goes back only to feed forward again.
+/// whenever its web is tight, as if the operator held the key that gives web.
 void VX3_RollControlTask::GiveWinderWeb() {
   const int direction = Plotter.winder.rollDirection;
   const bool isTight = !plotter_.winder.dancerSwitch;
-  // A job may be resumed while the operator's move is still under way. The winder then goes on giving web.
-  const bool isMovedBack = (givesWeb_ || !CurrentJob.isAtWork) && !plotter_.YAxis.Axis().IsJogging() &&
-                           ROLL_GetBeltPull(plotter_) == BeltPull::atWinder;
+  const bool isMovedBack =
+      !plotter_.YAxis.Axis().IsJogging() && ROLL_GetBeltPull(plotter_) == BeltPull::atWinder;
   // A winder that has begun to give web goes on until the web is slack, even if the belt stands by then.
   // Otherwise the web would get tighter with each move of a belt that is faster than the winder.
   const bool gives =

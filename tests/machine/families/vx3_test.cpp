@@ -180,6 +180,11 @@ TEST(Vx3, TheWinderGivesWebToABeltThatIsMovedBack) {
     EXPECT_NEAR(machine.Value("winder.dancer"), 242, 10);
   }
   EXPECT_TRUE(FeedsAMetre(machine, {"unwinder", "winder"}, 100));
+  // A test print can begin by taking the media back, and end before it has fed any.
+  CurrentJob.isAtWork = true;
+  for (int print = 0; print < 6; ++print) EXPECT_NEAR(moveBack(108), 108, 1);
+  CurrentJob.isAtWork = false;
+  EXPECT_NEAR(machine.Value("winder.dancer"), 242, 10);
 
   ASSERT_TRUE(machine.Restart());  // somebody may have turned the roll round
   Plotter.winder.rollDirection = -Plotter.winder.rollDirection;
