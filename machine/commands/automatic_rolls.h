@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 /// Keeps the rolls in automatic mode for as long as the object lives. In this mode the rolls follow the belt.
 /// Any thread but the automation cycle.
 class AutomaticRolls {
@@ -17,7 +19,11 @@ class AutomaticRolls {
   /// Returns false when the rolls did not get ready, because of a fault, a stop or the time-out.
   [[nodiscard]] bool Follow() const { return follow_; }
 
+  /// Returns true while there is any such object. Any thread.
+  [[nodiscard]] static bool AreNeeded() { return objects_ != 0; }
+
  private:
+  static inline std::atomic<int> objects_;
   /// True when the request for automatic mode was accepted. This object then has to give the rolls back, even
   /// if they have never reached automatic mode.
   bool mustGiveBack_ = false;

@@ -2,6 +2,7 @@
 
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
+#include "machine/commands/automatic_rolls.h"
 #include "machine/commands/modes.h"
 #include "machine/inside/machine_axis.h"
 #include "machine/log_channels.h"
@@ -16,7 +17,7 @@ BuiltinRolls FittedRolls() {
 }
 
 bool ROLL_AreInUse() {
-  return MediaIsFed() || CurrentJob.isAtWork || actions::IsSearchingDiameters();
+  return MediaIsFed() || CurrentJob.isAtWork || AutomaticRolls::AreNeeded();
 }
 
 void PLOTTER_ResetUnwinderTorque() {

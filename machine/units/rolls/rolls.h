@@ -20,10 +20,10 @@ enum RollType : int { standardRollType = 0, wideRollType = 1 };
 /// The values of `Plotter.winder.selector`.
 enum WinderSelector : int { selectWinder = 1, selectFrontWinder = 2 };
 
-/// Returns true while a feed, a job or the search for the diameters needs the rolls in automatic mode. The
-/// keys of a roll that is in this mode then don't move the roll. During a feed the keys of an external roll
-/// change the belt's speed instead. So these keys are read as if the machine was halted (see HeldKey): a key
-/// that is still held when the roll is given back has to be released first.
+/// Returns true while a feed, a job or a move of the media needs the rolls in automatic mode. The keys of a
+/// roll that is in this mode then don't move the roll. During a feed the keys of an external roll change the
+/// belt's speed instead. So these keys are read as if the machine was halted (see HeldKey): a key that is
+/// still held when the roll is given back has to be released first.
 [[nodiscard]] bool ROLL_AreInUse();
 
 /// Makes the VXK family's own unwinder forget the diameter on which its torque is based. To be called when

@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <optional>
 #include <string>
 #include <tuple>
 
 #include "../feeding.h"
+#include "machine/commands/automatic_rolls.h"
 #include "machine/commands/modes.h"
 #include "model/codes/machine_keys.h"
 #include "model/words/job_state.h"
@@ -74,10 +76,10 @@ TEST_P(RollKeys, HaveToBeReleasedAfterAStopOrARestart) {
   hold(false);
 }
 
-class RollKeysInAFeed : public RollKeys {};
-INSTANTIATE_TEST_SUITE_P(, RollKeysInAFeed, testing::ValuesIn(keysOfFollowers));
+class RollKeysInAutomaticMode : public RollKeys {};
+INSTANTIATE_TEST_SUITE_P(, RollKeysInAutomaticMode, testing::ValuesIn(keysOfFollowers));
 
-TEST_P(RollKeysInAFeed, HaveToBeReleasedAfterIt) {
+TEST_P(RollKeysInAutomaticMode, HaveToBeReleasedAfterIt) {
   const auto& [model, name, roll, variant] = GetParam();
   TestMachine machine({model, variant});
   const std::string key = std::string("set key.") + name;
@@ -87,16 +89,29 @@ TEST_P(RollKeysInAFeed, HaveToBeReleasedAfterIt) {
     return machine.Value(roll) != before;
   };
   ASSERT_TRUE(machine.StartAndHome());
-  ASSERT_TRUE(Feed(feedingForward));
-  machine.Do(key + " 1");  // on some models it makes the belt faster now
-  machine.RunFor(500);
-  ASSERT_TRUE(Feed(feedingStopped));
-  machine.RunFor(4000);
-  EXPECT_FALSE(turns()) << "it is still held";
-  machine.Do(key + " 0");
-  machine.RunFor(300);
-  machine.Do(key + " 1");
-  EXPECT_TRUE(turns());
+  for (const bool isFeed : {true, false}) {
+    SCOPED_TRACE(isFeed ? "a feed" : "a move");
+    std::optional<AutomaticRolls> rolls;
+    if (isFeed) {
+      ASSERT_TRUE(Feed(feedingForward));
+    } else {
+      rolls.emplace();
+    }
+    machine.Do(key + " 1");  // on some models it makes the belt faster in a feed
+    machine.RunFor(500);
+    if (isFeed) {
+      ASSERT_TRUE(Feed(feedingStopped));
+    }
+    rolls.reset();
+    machine.RunFor(4000);
+    EXPECT_FALSE(turns()) << "it is still held";
+    machine.Do(key + " 0");
+    machine.RunFor(300);
+    machine.Do(key + " 1");
+    EXPECT_TRUE(turns());
+    machine.Do(key + " 0");
+    machine.RunFor(1500);
+  }
 }
 
 class FeedKey : public testing::TestWithParam<Key> {};
