@@ -19,11 +19,11 @@ class AutomaticRolls {
   /// Returns false when the rolls did not get ready, because of a fault, a stop or the time-out.
   [[nodiscard]] bool Follow() const { return follow_; }
 
-  /// Returns true while there is any such object. Any thread.
-  [[nodiscard]] static bool AreNeeded() { return objects_ != 0; }
+  /// Returns true while there is any such object. A feed has none, see ROLL_AreInUse. Any thread.
+  [[nodiscard]] static bool AnyExist() { return objects_ != 0; }
 
  private:
-  static inline std::atomic<int> objects_;
+  static inline std::atomic<int> objects_;  ///< how many there are
   /// True when the request for automatic mode was accepted. This object then has to give the rolls back, even
   /// if they have never reached automatic mode.
   bool mustGiveBack_ = false;

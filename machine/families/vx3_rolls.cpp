@@ -455,12 +455,15 @@ void VX3_RollControlTask::WatchMediaEnd() {
 
 /// Lets the winder give web while a move takes the belt back in automatic mode. The switch of the dancer can
 /// only make the winder wind up. So meanwhile the winder's inverter takes jogs instead, and the winder turns
-/// whenever its web is tight, as if the operator held the key that gives web.
+/// whenever its web is tight, as if the operator held the key that gives web. Leaves alone the belt of a job
+/// while the winder's direction is doubtful: GuardBelt would not stop that belt if the winder wound up.
 void VX3_RollControlTask::GiveWinderWeb() {
   const int direction = Plotter.winder.rollDirection;
   const bool isTight = !plotter_.winder.dancerSwitch;
+  // A job may be resumed while the operator's move is still under way. The winder then goes on giving web.
+  const bool isServed = givesWeb_ || !CurrentJob.isAtWork || !isWinderDoubtful_;
   const bool isMovedBack =
-      !plotter_.YAxis.Axis().IsJogging() && ROLL_GetBeltPull(plotter_) == BeltPull::atWinder;
+      isServed && !plotter_.YAxis.Axis().IsJogging() && ROLL_GetBeltPull(plotter_) == BeltPull::atWinder;
   // A winder that has begun to give web goes on until the web is slack, even if the belt stands by then.
   // Otherwise the web would get tighter with each move of a belt that is faster than the winder.
   const bool gives =
@@ -477,7 +480,7 @@ void VX3_RollControlTask::GiveWinderWeb() {
 }
 
 /// Stops the belt when it would tear the web of a roll that does not follow. Leaves alone the belt of a job:
-/// ProveDirection watches the unwinder for it, and a job takes the media back only to feed it forward again.
+/// ProveDirection watches the unwinder for it, and the winder follows it (see GiveWinderWeb).
 void VX3_RollControlTask::GuardBelt() {
   const bool isJogging = plotter_.YAxis.Axis().IsJogging();
   const BeltPull pull = isJogging || !CurrentJob.isAtWork ? ROLL_GetBeltPull(plotter_) : BeltPull::nowhere;

@@ -185,9 +185,9 @@ class VX3_RollControlTask final : public UnitTask {
   /// Measures how long the unwinder has pulled at a tight web while its direction is doubtful.
   IntervalTimer pullTimer_;
   /// True when the winder's direction was learned anew, or may be that of another roll, since the winder last
-  /// tightened its web in automatic mode.
+  /// made a slack web tight in automatic mode, or gave web until a tight one was slack.
   bool isWinderDoubtful_ = true;
-  /// Measures how long the winder has turned with a slack web while its direction is doubtful.
+  /// Measures how long the winder has turned in vain while its direction is doubtful.
   IntervalTimer windTimer_;
   /// The belt's position, in counts, from which WatchMediaEnd measures how far the belt has moved on without
   /// pulling the unwinder's web tight.

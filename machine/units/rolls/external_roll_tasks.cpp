@@ -126,7 +126,7 @@ void ExtRollTask::ReadKeys() {
   const bool isForward = roll_.unit.jogForwardRequest != 0, isReverse = roll_.unit.jogReverseRequest != 0;
   const bool isBeltJogging = belt_.IsJogging();
   // While the belt jogs, the keys make it faster or slower, and move no roll. They don't end the roll's
-  // automatic mode either, as long as a feed or a job needs this mode.
+  // automatic mode either, as long as somebody needs this mode.
   const bool isInUse = isBeltJogging || (roll_.manager.IsAutomatic() && ROLL_AreInUse());
   // A key that was held when a stop came, or when the roll was given back, has to be released and pressed
   // anew.
@@ -331,7 +331,7 @@ void ExtRollTask::RunAutomatic() {
   Hold();
   if (CurrentJob.isAtWork) return;
   if (key_ == 0) return OnBeltStanding();
-  // A key ends automatic mode, unless a feed or a job needs the mode (see ReadKeys). The state `waitTorque`
+  // A key ends automatic mode, unless somebody needs the mode (see ReadKeys). The state `waitTorque`
   // then goes on to `idle` at once, and `idle` begins the key's jog.
   roll_.unit.EnableAutoMode = 0;
   Go(State::waitTorque);

@@ -147,9 +147,9 @@ void ROLL_ControlTask::ReadUnwinderKeys() {
   RollUnit& unwinder = plotter_.unwinder;
   const bool forward = unwinder.jogForwardRequest || plotter_.vx4.IsPressed(&Keys::unwinderForward);
   const bool reverse = unwinder.jogReverseRequest || plotter_.vx4.IsPressed(&Keys::unwinderReverse);
-  // A key that was already pressed when a stop came or a feed ended moves nothing until it is released and
-  // pressed anew. Otherwise automatic mode needs no check here, because the unwinder's manager begins no jog
-  // by key in this mode.
+  // A key that was already pressed when a stop came or automatic mode ended moves nothing until it is
+  // released and pressed anew. Otherwise automatic mode needs no check here, because the unwinder's manager
+  // begins no jog by key in this mode.
   const bool isHalted = Plotter.emergencyHalt || (unwinder_.IsAutomatic() && ROLL_AreInUse());
   const bool mayJog = unwinderKey_.MayMove(forward || reverse, isHalted) && forward != reverse;
   unwinder.jogForward = mayJog && forward;
@@ -166,8 +166,8 @@ void ROLL_ControlTask::ReadWinderKeys() {
   const bool frontReverse = plotter_.frontWinder.jogReverseRequest || frontKeys.winderReverse;
 
   const int pressed = forward + reverse + frontForward + frontReverse;
-  // A key that was already pressed when a stop came or a feed ended moves nothing until it is released and
-  // pressed anew.
+  // A key that was already pressed when a stop came or automatic mode ended moves nothing until it is
+  // released and pressed anew.
   const bool isHalted = Plotter.emergencyHalt || (winder_.IsAutomatic() && ROLL_AreInUse());
   // SelectWinderByKey comes last, because it may also change to the other winder. So a key that may not jog,
   // as in automatic mode, does not change the winder either.

@@ -17,7 +17,7 @@ BuiltinRolls FittedRolls() {
 }
 
 bool ROLL_AreInUse() {
-  return MediaIsFed() || CurrentJob.isAtWork || AutomaticRolls::AreNeeded();
+  return MediaIsFed() || CurrentJob.isAtWork || AutomaticRolls::AnyExist();
 }
 
 void PLOTTER_ResetUnwinderTorque() {

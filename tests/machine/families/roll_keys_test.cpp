@@ -88,6 +88,7 @@ TEST_P(RollKeysInAutomaticMode, HaveToBeReleasedAfterIt) {
     machine.RunFor(500);
     return machine.Value(roll) != before;
   };
+  const RollUnit& unit = variant == sim::Variant::none ? machine.plotter.winder : machine.plotter.extWinder;
   ASSERT_TRUE(machine.StartAndHome());
   for (const bool isFeed : {true, false}) {
     SCOPED_TRACE(isFeed ? "a feed" : "a move");
@@ -99,6 +100,7 @@ TEST_P(RollKeysInAutomaticMode, HaveToBeReleasedAfterIt) {
     }
     machine.Do(key + " 1");  // on some models it makes the belt faster in a feed
     machine.RunFor(500);
+    EXPECT_EQ(unit.EnableAutoMode, rollsAutomatic);
     if (isFeed) {
       ASSERT_TRUE(Feed(feedingStopped));
     }

@@ -189,6 +189,10 @@ TEST(Vx3, TheWinderGivesWebToABeltThatIsMovedBack) {
   ASSERT_TRUE(machine.Restart());  // somebody may have turned the roll round
   Plotter.winder.rollDirection = -Plotter.winder.rollDirection;
   std::ignore = machine.TakePanelCommands();
+  CurrentJob.isAtWork = true;
+  EXPECT_NEAR(moveBack(40), 40, 1);
+  CurrentJob.isAtWork = false;
+  EXPECT_GT(machine.Value("winder.dancer"), 215) << "it has not wound up against the job's belt";
   EXPECT_LT(moveBack(600), 100);
   EXPECT_TRUE(HasMachineWarning(warningWinderNotReady));
   EXPECT_LT(moveBack(600), 10);
