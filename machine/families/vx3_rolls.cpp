@@ -264,7 +264,7 @@ void VX3_RollControlTask::FollowMode() {
       // Automatic mode is reached when both rolls have come to a stand. A winder without media never gets its
       // web tight, so it never stands. Then only a request for manual mode stops it.
       if (plotter_.winder.EnableAutoMode == rollsManual) return GiveUpAutoMode();
-      if (bothStand) state_.Go(State::opmodeChanged);
+      if (bothStand && !MustProveWinder()) state_.Go(State::opmodeChanged);
       return;
     case State::enterManual:
       // The rolls stay in automatic mode until they have followed the belt's last motion, but no longer than
@@ -417,8 +417,9 @@ void VX3_RollControlTask::ProveDirection() {
 /// winder turns the wrong way, or there is no web. Then its direction is forgotten and the roll stops, before
 /// the web runs onto the floor or tears.
 void VX3_RollControlTask::ProveWinderDirection() {
-  // Within this time a winder that turns the wrong way tears no web, unless its roll is thick.
-  constexpr int longestGivingMs = 750;
+  // In this time a winder that turns the wrong way does not tear the web, even with a roll of 300 mm. And a
+  // nearly empty winder that turns the right way gives enough web to make the dancer slack.
+  constexpr int longestGivingMs = 650;
   const bool isSlack = plotter_.winder.dancerSwitch;
   const bool runs = hasTerminalControl_ && winder_->speed != 0;
   if (winderSwitch_.Changes(isSlack) && runs && isSlack == givesWeb_) isWinderDoubtful_ = false;
@@ -453,21 +454,28 @@ void VX3_RollControlTask::WatchMediaEnd() {
   Plotter.unwinder.rollDirection = 0;
 }
 
-/// Lets the winder give web while a move takes the belt back in automatic mode. The switch of the dancer can
-/// only make the winder wind up. So meanwhile the winder's inverter takes jogs instead, and the winder turns
-/// whenever its web is tight, as if the operator held the key that gives web. Leaves alone the belt of a job
-/// while the winder's direction is doubtful: GuardBelt would not stop that belt if the winder wound up.
+/// Returns true while the winder has to prove its direction before the belt may move. That is so when
+/// automatic mode begins with a tight web and a doubtful direction. A slack web proves the direction by
+/// itself, because the winder winds it up.
+bool VX3_RollControlTask::MustProveWinder() const {
+  return isWinderDoubtful_ && Plotter.winder.rollDirection != 0 && !plotter_.winder.dancerSwitch &&
+         winder_->fault == 0 && !IsMachineHalted();
+}
+
+/// Lets the winder give web in automatic mode while a move takes the belt back, and while the winder has to
+/// prove its direction. The switch of the dancer can only make the winder wind up. So meanwhile the winder's
+/// inverter takes jogs instead, and the winder turns whenever its web is tight, as if the operator held the
+/// key that gives web.
 void VX3_RollControlTask::GiveWinderWeb() {
   const int direction = Plotter.winder.rollDirection;
   const bool isTight = !plotter_.winder.dancerSwitch;
-  // A job may be resumed while the operator's move is still under way. The winder then goes on giving web.
-  const bool isServed = givesWeb_ || !CurrentJob.isAtWork || !isWinderDoubtful_;
-  const bool isMovedBack =
-      isServed && !plotter_.YAxis.Axis().IsJogging() && ROLL_GetBeltPull(plotter_) == BeltPull::atWinder;
+  const bool isProving = state_.Is(State::waitAuto) && MustProveWinder();
+  const bool isMovedBack = !isWinderDoubtful_ && !plotter_.YAxis.Axis().IsJogging() &&
+                           ROLL_GetBeltPull(plotter_) == BeltPull::atWinder;
   // A winder that has begun to give web goes on until the web is slack, even if the belt stands by then.
   // Otherwise the web would get tighter with each move of a belt that is faster than the winder.
-  const bool gives =
-      hasTerminalControl_ && direction != 0 && !IsMachineHalted() && (isMovedBack || (givesWeb_ && isTight));
+  const bool gives = hasTerminalControl_ && direction != 0 && !IsMachineHalted() &&
+                     (isProving || isMovedBack || (givesWeb_ && isTight));
   winderKeys_.HoldKey(gives && isTight ? -direction : 0);
   if (std::exchange(givesWeb_, gives) == gives) return;
   if (gives) {
@@ -479,25 +487,21 @@ void VX3_RollControlTask::GiveWinderWeb() {
   }
 }
 
-/// Stops the belt when it would tear the web of a roll that does not follow. Leaves alone the belt of a job:
-/// ProveDirection watches the unwinder for it, and the winder follows it (see GiveWinderWeb).
+/// Stops the belt when it would tear the web of a roll that does not follow. A job is paused. Leaves alone a
+/// job whose belt pulls at the unwinder, because ProveDirection watches that.
 void VX3_RollControlTask::GuardBelt() {
   const bool isJogging = plotter_.YAxis.Axis().IsJogging();
-  const BeltPull pull = isJogging || !CurrentJob.isAtWork ? ROLL_GetBeltPull(plotter_) : BeltPull::nowhere;
+  const bool isMovedByJob = CurrentJob.isAtWork && !isJogging;
+  const BeltPull pull = ROLL_GetBeltPull(plotter_);
   // The unwinder's switch is on while the web is tight, the winder's while it is slack. A roll stands while
-  // its direction is not known. The winder gives web only to moves of the belt (see GiveWinderWeb), so a feed
-  // back ends as soon as the winder's web is tight.
-  const bool pullsAtUnwinder =
-      pull == BeltPull::atUnwinder && plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0;
-  // With a doubtful direction the winder may wind up the web that it is to give. When the web has stayed
-  // tight for this time, the belt stops, so that only the winder pulls until ProveWinderDirection has
-  // decided.
-  constexpr int longestPullMs = 500;
-  const bool mayWindUp = givesWeb_ && windTimer_.ElapsedMs() >= longestPullMs;
+  // its direction is not known. The winder gives web only to moves of the belt, and only once its direction
+  // is proven (see GiveWinderWeb). So a feed back ends as soon as the winder's web is tight.
+  const bool pullsAtUnwinder = pull == BeltPull::atUnwinder && !isMovedByJob &&
+                               plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0;
   const bool pullsAtWinder = pull == BeltPull::atWinder && !plotter_.winder.dancerSwitch &&
-                             (isJogging || Plotter.winder.rollDirection == 0 || mayWindUp);
+                             (isJogging || Plotter.winder.rollDirection == 0 || isWinderDoubtful_);
   const bool pulls = pullsAtUnwinder || pullsAtWinder;
-  if (pulls) ROLL_StopBelt(plotter_);
+  if (pulls) CurrentJob.isAtWork ? PauseJob() : ROLL_StopBelt(plotter_);
   if (!beltGuard_.Rises(pulls)) return;
   // The belt may run for a media feed. The panel then ends the rest of the feed, such as the rolls' automatic
   // mode.

@@ -156,6 +156,7 @@ class VX3_RollControlTask final : public UnitTask {
   void ProveWinderDirection();
   void PauseJob();
   void WatchMediaEnd();
+  [[nodiscard]] bool MustProveWinder() const;
   void GiveWinderWeb();
   void GuardBelt();
 
@@ -192,8 +193,8 @@ class VX3_RollControlTask final : public UnitTask {
   /// The belt's position, in counts, from which WatchMediaEnd measures how far the belt has moved on without
   /// pulling the unwinder's web tight.
   std::int32_t tightAt_ = 0;
-  /// True while the winder gives web to a belt that moves back in automatic mode. The winder's inverter then
-  /// takes jogs, and does not run while the switch of its dancer is on.
+  /// True while the winder gives web in automatic mode. The winder's inverter then takes jogs, and does not
+  /// run while the switch of its dancer is on.
   bool givesWeb_ = false;
   IntervalTimer sinceHandOver_;  ///< measures since when the winder gives web
 };

@@ -174,28 +174,26 @@ TEST(Vx3, TheWinderGivesWebToABeltThatIsMovedBack) {
     EXPECT_TRUE(SetRolls(rollsManual));
     return start - machine.Value("belt");
   };
+  // A test print can begin by taking the media back, and end before it has fed any.
+  CurrentJob.isAtWork = true;
+  for (int print = 0; print < 6; ++print) EXPECT_NEAR(moveBack(108), 108, 1);
+  CurrentJob.isAtWork = false;
+  EXPECT_NEAR(machine.Value("winder.dancer"), 242, 10);
   ASSERT_TRUE(FeedsAMetre(machine));
   for (const double way : {1500, 600, 600}) {
     EXPECT_NEAR(moveBack(way), way, 1);
     EXPECT_NEAR(machine.Value("winder.dancer"), 242, 10);
   }
   EXPECT_TRUE(FeedsAMetre(machine, {"unwinder", "winder"}, 100));
-  // A test print can begin by taking the media back, and end before it has fed any.
-  CurrentJob.isAtWork = true;
-  for (int print = 0; print < 6; ++print) EXPECT_NEAR(moveBack(108), 108, 1);
-  CurrentJob.isAtWork = false;
-  EXPECT_NEAR(machine.Value("winder.dancer"), 242, 10);
 
   ASSERT_TRUE(machine.Restart());  // somebody may have turned the roll round
   Plotter.winder.rollDirection = -Plotter.winder.rollDirection;
   std::ignore = machine.TakePanelCommands();
-  CurrentJob.isAtWork = true;
-  EXPECT_NEAR(moveBack(40), 40, 1);
-  CurrentJob.isAtWork = false;
-  EXPECT_GT(machine.Value("winder.dancer"), 215) << "it has not wound up against the job's belt";
-  EXPECT_LT(moveBack(600), 100);
-  EXPECT_TRUE(HasMachineWarning(warningWinderNotReady));
-  EXPECT_LT(moveBack(600), 10);
+  for (const bool byJob : {true, false}) {
+    CurrentJob.isAtWork = byJob;
+    EXPECT_LT(moveBack(600), 5);
+    EXPECT_TRUE(HasMachineWarning(warningWinderNotReady));
+  }
   EXPECT_GT(machine.Value("winder.dancer"), 50);
   EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop, keyMediaStop));
 }
