@@ -19,7 +19,7 @@ class AutomaticRolls {
   /// Returns false when the rolls did not get ready, because of a fault, a stop or the time-out.
   [[nodiscard]] bool Follow() const { return follow_; }
 
-  /// Returns true while there is any such object. A feed has none, see ROLL_AreInUse. Any thread.
+  /// Returns true while any AutomaticRolls object exists. A feed has none, see ROLL_AreInUse. Any thread.
   [[nodiscard]] static bool AnyExist() { return objects_ != 0; }
 
  private:

@@ -257,12 +257,13 @@ void VX3_RollControlTask::FollowMode() {
       // begin anew afterwards.
       winderSlack_.Restart();
       unwinderSlack_.Restart();
-      // If there was a stop since the last automatic mode, the unwinder's direction has to be tested again.
+      // If there was a stop since the last automatic mode, the rolls' directions have to be tested again.
       DoubtAfterStop();
       return state_.Go(State::waitAuto);
     case State::waitAuto:
-      // Automatic mode is reached when both rolls have come to a stand. A winder without media never gets its
-      // web tight, so it never stands. Then only a request for manual mode stops it.
+      // Automatic mode is reached when both rolls stand, and the winder does not have to prove its direction
+      // any more. A winder without media never gets its web tight, so it never stands. Then only a request
+      // for manual mode stops it.
       if (plotter_.winder.EnableAutoMode == rollsManual) return GiveUpAutoMode();
       if (bothStand && !MustProveWinder()) state_.Go(State::opmodeChanged);
       return;
@@ -312,11 +313,14 @@ void VX3_RollControlTask::TakeRollsBack() {
   }
 }
 
-/// Stops the rolls at once, while they are still on their way into automatic mode. If the unwinder has given
-/// web that hangs slack now, the next feed tightens it.
+/// Returns to manual mode while the rolls are still on their way into automatic mode. Usually stops them at
+/// once. If the unwinder has given web that hangs slack then, the next feed tightens it. But a winder that
+/// proves its direction first ends that, and winds up the web that it has given. Its direction would be
+/// forgotten if this web stayed slack.
 void VX3_RollControlTask::GiveUpAutoMode() {
+  requestedMode_ = rollsManual;  // AwaitModeRequest then has nothing to change
+  if (givesWeb_ || (plotter_.winder.dancerSwitch && !isWinderDoubtful_)) return state_.Go(State::enterManual);
   TakeRollsBack();
-  requestedMode_ = rollsManual;  // manual mode is reached, so AwaitModeRequest has nothing to change
   isLeftSlack_ = !plotter_.unwinder.dancerSwitch;
   state_.Go(State::opmodeChanged);
 }
@@ -377,10 +381,12 @@ void VX3_RollControlTask::WatchIdleDancers() {
     Plotter.unwinder.rollDirection = 0;
 }
 
-/// Doubts the unwinder's direction if there was a stop since automatic mode began last, because somebody may
-/// have changed the roll after the stop.
+/// Doubts the directions of both rolls if there was a stop since automatic mode began last, because somebody
+/// may have changed a roll after the stop.
 void VX3_RollControlTask::DoubtAfterStop() {
-  isDirectionDoubtful_ = isDirectionDoubtful_ || !autoModeMandate_.Holds();
+  const bool wasStopped = !autoModeMandate_.Holds();
+  isDirectionDoubtful_ = isDirectionDoubtful_ || wasStopped;
+  isWinderDoubtful_ = isWinderDoubtful_ || wasStopped;
   autoModeMandate_ = TWFmandate();
 }
 
@@ -417,8 +423,9 @@ void VX3_RollControlTask::ProveDirection() {
 /// winder turns the wrong way, or there is no web. Then its direction is forgotten and the roll stops, before
 /// the web runs onto the floor or tears.
 void VX3_RollControlTask::ProveWinderDirection() {
-  // In this time a winder that turns the wrong way does not tear the web, even with a roll of 300 mm. And a
-  // nearly empty winder that turns the right way gives enough web to make the dancer slack.
+  // The dancer hangs near its switch when automatic mode begins. From there a winder that turns the wrong way
+  // does not tear the web in this time, even with a roll of 300 mm. A nearly empty winder that turns the
+  // right way makes the dancer slack in this time.
   constexpr int longestGivingMs = 650;
   const bool isSlack = plotter_.winder.dancerSwitch;
   const bool runs = hasTerminalControl_ && winder_->speed != 0;
@@ -429,8 +436,8 @@ void VX3_RollControlTask::ProveWinderDirection() {
   FollowDancer(winder_, 0);
 }
 
-/// Pauses the job, because its belt would pull at an unwinder that stands. A paused job gives the rolls back,
-/// so the operator can find the direction with the keys.
+/// Pauses the job, because its belt would pull at a roll that does not follow. A paused job gives the rolls
+/// back, so the operator can find the direction with the keys.
 void VX3_RollControlTask::PauseJob() {
   ROLL_StopBelt(plotter_);
   // The line above has also ended `autoModeMandate_`. DoubtAfterStop would take that for a stop, after which
@@ -456,7 +463,8 @@ void VX3_RollControlTask::WatchMediaEnd() {
 
 /// Returns true while the winder has to prove its direction before the belt may move. That is so when
 /// automatic mode begins with a tight web and a doubtful direction. A slack web proves the direction by
-/// itself, because the winder winds it up.
+/// itself, because the winder winds it up. During a stop or a fault of the winder there is no proof. The
+/// direction then stays doubtful, and GuardBelt stops a belt that pulls at the winder.
 bool VX3_RollControlTask::MustProveWinder() const {
   return isWinderDoubtful_ && Plotter.winder.rollDirection != 0 && !plotter_.winder.dancerSwitch &&
          winder_->fault == 0 && !IsMachineHalted();
@@ -470,12 +478,12 @@ void VX3_RollControlTask::GiveWinderWeb() {
   const int direction = Plotter.winder.rollDirection;
   const bool isTight = !plotter_.winder.dancerSwitch;
   const bool isProving = state_.Is(State::waitAuto) && MustProveWinder();
-  const bool isMovedBack = !isWinderDoubtful_ && !plotter_.YAxis.Axis().IsJogging() &&
+  const bool followsBelt = !isWinderDoubtful_ && !plotter_.YAxis.Axis().IsJogging() &&
                            ROLL_GetBeltPull(plotter_) == BeltPull::atWinder;
   // A winder that has begun to give web goes on until the web is slack, even if the belt stands by then.
   // Otherwise the web would get tighter with each move of a belt that is faster than the winder.
   const bool gives = hasTerminalControl_ && direction != 0 && !IsMachineHalted() &&
-                     (isProving || isMovedBack || (givesWeb_ && isTight));
+                     (isProving || followsBelt || (givesWeb_ && isTight));
   winderKeys_.HoldKey(gives && isTight ? -direction : 0);
   if (std::exchange(givesWeb_, gives) == gives) return;
   if (gives) {
@@ -494,8 +502,9 @@ void VX3_RollControlTask::GuardBelt() {
   const bool isMovedByJob = CurrentJob.isAtWork && !isJogging;
   const BeltPull pull = ROLL_GetBeltPull(plotter_);
   // The unwinder's switch is on while the web is tight, the winder's while it is slack. A roll stands while
-  // its direction is not known. The winder gives web only to moves of the belt, and only once its direction
-  // is proven (see GiveWinderWeb). So a feed back ends as soon as the winder's web is tight.
+  // its direction is not known. A feed is a jog of the belt, and the winder gives no web to jogs (see
+  // GiveWinderWeb). So a feed back ends as soon as the winder's web is tight. A move back ends then only if
+  // the winder's direction is not known or not proven.
   const bool pullsAtUnwinder = pull == BeltPull::atUnwinder && !isMovedByJob &&
                                plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0;
   const bool pullsAtWinder = pull == BeltPull::atWinder && !plotter_.winder.dancerSwitch &&

@@ -121,7 +121,7 @@ class VX3_RollControlTask final : public UnitTask {
   enum class State {
     idle,
     enterAuto,
-    waitAuto,  ///< the inverters follow the dancers, and the task waits until both rolls stand
+    waitAuto,  ///< the inverters follow the dancers, and the task waits until the rolls are ready
     enterManual,
     waitManual,
     moving,         ///< the unwinder takes up slack
@@ -185,8 +185,9 @@ class VX3_RollControlTask final : public UnitTask {
   bool isDirectionDoubtful_ = true;
   /// Measures how long the unwinder has pulled at a tight web while its direction is doubtful.
   IntervalTimer pullTimer_;
-  /// True when the winder's direction was learned anew, or may be that of another roll, since the winder last
-  /// made a slack web tight in automatic mode, or gave web until a tight one was slack.
+  /// True while the winder's direction is not proven: after a start or a stop, and after the direction was
+  /// learned anew. The direction is proven when the winder has made a slack web tight in automatic mode, or a
+  /// tight web slack.
   bool isWinderDoubtful_ = true;
   /// Measures how long the winder has turned in vain while its direction is doubtful.
   IntervalTimer windTimer_;

@@ -198,6 +198,17 @@ TEST(Vx3, TheWinderGivesWebToABeltThatIsMovedBack) {
   EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop, keyMediaStop));
 }
 
+TEST(Vx3, AFeedThatIsTakenBackAtOnceLeavesNoSlackAtTheWinder) {
+  TestMachine machine(vx3);
+  ASSERT_TRUE(machine.StartAndHome());
+  for (const RollMode mode : {rollsAutomatic, rollsManual}) {
+    machine.plotter.winder.EnableAutoMode = static_cast<std::uint8_t>(mode);
+    machine.RunFor(500);  // the winder has just given web to prove its direction
+  }
+  machine.RunFor(16'000);
+  EXPECT_FALSE(HasMachineWarning(warningWinderNotReady));
+}
+
 TEST(Vx3, AKeyThatIsHeldThroughAFeedKeepsNobodyFromTakingUpTheSlack) {
   TestMachine machine(vx3);
   Parm("Motion.Belt.JogSpeed").SetInt(40);
