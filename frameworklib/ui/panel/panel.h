@@ -52,7 +52,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   virtual bool OnWait(int /*touched*/) { return false; }
   /// Returns true when a touch of this control counts although the GUI thread still waits for another
   /// command. The touched control's command is then given as soon as that other command has ended. Asked only
-  /// while the other command has a TWFrevocable.
+  /// for touches that are made while the other command has a TWFrevocable, or just after that.
   [[nodiscard]] virtual bool CountsLater(int /*control*/) const { return false; }
 
   // The run.

@@ -18,18 +18,19 @@ constexpr int roundsOfQueuedInput = 2;
 
 void TWFpressFilter::RunCommand(const std::function<void()>& command,
                                 const std::function<bool()>& keepsPresses) {
-  const std::int64_t outer = std::exchange(commandStart_, plat::ticks_ms());
+  const Command outer = std::exchange(command_, {.start = plat::ticks_ms(), .takesTouches = {}});
   command();
   if (!keepsPresses()) DropIfHeldUp();
-  commandStart_ = outer;
+  command_ = outer;
 }
 
 bool TWFpressFilter::IsHeldUp() const {
-  return commandStart_ != 0 && plat::ticks_ms() - commandStart_ >= quickCommandMs;
+  return command_.start != 0 && plat::ticks_ms() - command_.start >= quickCommandMs;
 }
 
 void TWFpressFilter::DropIfHeldUp() {
   if (!IsHeldUp()) return;
+  tookTouches_ = command_.takesTouches;
   // Each press of a remote view tells when it was posted. Those that were posted before this moment are
   // dropped.
   staleBefore_ = plat::ticks_ms();

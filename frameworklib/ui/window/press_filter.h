@@ -4,6 +4,9 @@
 #include <QObject>
 #include <cstdint>
 #include <functional>
+#include <optional>
+
+#include "frameworklib/core/mandate.h"
 
 /// Drops the presses that were made while a long command kept the GUI thread busy, because the operator meant
 /// them for what the screen showed then. A dropped press may still stop a running motion: TWFpanel::OnWait is
@@ -14,6 +17,8 @@ class TWFpressFilter : public QObject {
   /// `keepsPresses` then returns true. That is usually so when `command` answers a release, because an
   /// operator who lets go of an arrow and presses it again at once means that press.
   void RunCommand(const std::function<void()>& command, const std::function<bool()>& keepsPresses);
+  /// Notes that the running command takes touches while it waits. TWFrevocable calls this.
+  void NoteTouchesAreTaken() { command_.takesTouches.emplace(); }
   /// True when a command is running and has already taken 100 ms. Of commands inside one another the
   /// innermost counts.
   [[nodiscard]] bool IsHeldUp() const;
@@ -26,6 +31,10 @@ class TWFpressFilter : public QObject {
   /// True when a press of a remote view is to be dropped. `pressed` is the time at which it was posted, in
   /// ms.
   [[nodiscard]] bool IsStale(std::int64_t pressed) const { return pressed < staleBefore_; }
+  /// True when the command after which presses are dropped took touches while it waited, and no stop has come
+  /// since then. The press of a control that counts later (TWFpanel::CountsLater) is not dropped after such a
+  /// command. The command would have kept the press, but has looked at the input too early.
+  [[nodiscard]] bool TookTouches() const { return tookTouches_ && tookTouches_->Holds(); }
 
  protected:
   /// Called once in each round of the event loop while presses are dropped. Ends the dropping after two
@@ -33,7 +42,16 @@ class TWFpressFilter : public QObject {
   void timerEvent(QTimerEvent* event) override;
 
  private:
-  std::int64_t commandStart_ = 0;  ///< when the innermost command began, in ms; 0 while none runs
+  struct Command {
+    std::int64_t start = 0;  ///< when the command began, in ms; 0 while none runs
+    /// Empty for a command that takes no touches. Otherwise the next stop ends this mandate, because a touch
+    /// that was made before a stop must not begin a motion after it.
+    std::optional<TWFmandate> takesTouches;
+  };
+
+  Command command_;  ///< the innermost command
+  /// The `takesTouches` of the command after which presses are dropped.
+  std::optional<TWFmandate> tookTouches_;
   /// Presses of remote views are dropped when they were posted before this time, in ms.
   std::int64_t staleBefore_ = 0;
   /// The number of rounds of the event loop in which presses of the panel's own pointer are still dropped.

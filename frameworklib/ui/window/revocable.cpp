@@ -27,7 +27,9 @@ std::function<void()> Delivery(QObject& receiver, const QEvent& event) {
 }  // namespace
 
 TWFrevocable::TWFrevocable(std::initializer_list<int> commands)
-    : outer_(std::exchange(innermost, this)), commands_(commands) {}
+    : outer_(std::exchange(innermost, this)), commands_(commands) {
+  TWFpanel::Instance().PressFilter().NoteTouchesAreTaken();
+}
 
 TWFrevocable::~TWFrevocable() {
   innermost = outer_;

@@ -51,6 +51,16 @@ constexpr int viewerTimeoutMs = 2000;
 std::atomic<int> pressingViewer = 0;        ///< the number of the remote view that pressed last
 std::atomic<std::int64_t> viewerAsked = 0;  ///< when that view last asked for a picture, in ms
 
+/// Returns true when a press at this place has to be dropped because a long command ran when it was made, or
+/// had only just ended. A press of a control that counts later is not dropped if the command had a
+/// TWFrevocable, because that object would have kept the press, too, if it had come a little earlier.
+bool IsDroppedAfterCommand(int x, int y) {
+  TWFpanel& panel = TWFpanel::Instance();
+  const int control = TWFwnd::ControlAt(x, y);
+  const bool countsLater = control != 0 && panel.CountsLater(control);
+  return !countsLater || !panel.PressFilter().TookTouches();
+}
+
 }  // namespace
 
 // Whoever has accepted a press gets its release. A window keeps the press in `held_` until ReleasePress, and
@@ -170,8 +180,7 @@ TWFwidget* TWFwnd::FindWidgetAt(int x, int y) const {
 void TWFwnd::AcceptPress(int x, int y, TWFviewer viewer) {
   ReleasePress();
   TWFpanel& panel = TWFpanel::Instance();
-  // A press that was made while a long command ran is dropped.
-  const bool isDropped = panel.PressFilter().Drops();
+  const bool isDropped = panel.PressFilter().Drops() && IsDroppedAfterCommand(x, y);
   // A press that no widget will get is offered to the panel, which may stop a running feed with it.
   const bool isAnswered = (isDropped || !AcceptsInput()) && panel.OnWait(ControlAt(x, y));
   if (isDropped || isAnswered) return;
@@ -293,9 +302,9 @@ void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
     const std::vector<TWFwnd*> windows = TWFwnd::OpenWindows();
     if (event == TWFpointer::down) {
       if (windows.empty()) return;
-      // The press was made during a long command, and is dropped. The panel may still stop a running feed
-      // with it.
-      if (TWFpanel& panel = TWFpanel::Instance(); panel.PressFilter().IsStale(posted)) {
+      TWFpanel& panel = TWFpanel::Instance();
+      if (panel.PressFilter().IsStale(posted) && IsDroppedAfterCommand(x, y)) {
+        // The panel may still stop a running feed with the dropped press.
         panel.OnWait(TWFwnd::ControlAt(x, y));
         return;
       }

@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -200,17 +201,19 @@ void QueueTap(TouchedPanel& touch, int id) {
   touch.QueueRelease(place.x(), place.y());
 }
 
+/// As a browser does.
+void PostTap(int id) {
+  const QPoint place = *PlaceOfControl(id);
+  UI_PostToTopWindow(TWFpointer::down, place.x(), place.y());
+  UI_PostToTopWindow(TWFpointer::up, place.x(), place.y());
+}
+
 const Meanwhile acts[] = {
     {"Nothing", false, [](TouchedPanel&) {}},
     {"ItsControlAgain", true, [](TouchedPanel& touch) { QueueTap(touch, atOnceId); }},
     {"AnotherControl", false, [](TouchedPanel& touch) { QueueTap(touch, slowId); }},
     {"AControlThatStops", true, [](TouchedPanel& touch) { QueueTap(touch, longId); }},
-    {"ItsControlFromARemoteView", true,
-     [](TouchedPanel&) {
-       const QPoint place = *PlaceOfControl(atOnceId);
-       UI_PostToTopWindow(TWFpointer::down, place.x(), place.y());
-       UI_PostToTopWindow(TWFpointer::up, place.x(), place.y());
-     }},
+    {"ItsControlFromARemoteView", true, [](TouchedPanel&) { PostTap(atOnceId); }},
     {"AMachinesKeyThatStops", true, [](TouchedPanel&) { TWFapp::PostPanelUpdate(takingBack, 1); }},
     {"AnotherMachinesKey", false, [](TouchedPanel&) { TWFapp::PostPanelUpdate(otherKey, 1); }, 2},
 };
@@ -224,6 +227,39 @@ TEST_P(MeanwhileTest, ACommandThatIsPreparedIsTakenBack) {
   EXPECT_EQ(wasTakenBack, GetParam().takesBack);
   EXPECT_EQ(page.answered.size(), GetParam().answers);
   EXPECT_FALSE(touch.panel.IsButtonDown());
+}
+
+TEST_F(MandateTest, ATouchThatCountsLaterCountsUpToTheCommandsEnd) {
+  struct Case {
+    const char* name;
+    int touched = slowId;
+    bool isRevocable = true, stops = false;
+    std::size_t answers = 2;
+  };
+  const Case cases[] = {{"counts"},
+                        {"another control", longId, true, false, 1},
+                        {"its own control", atOnceId, true, false, 1},
+                        {"of a command that takes no touches", slowId, false, false, 1},
+                        {"before a stop", slowId, true, true, 1}};
+  touch.panel.countingLater = slowId;
+  for (const bool isRemote : {false, true}) {
+    for (const Case& one : cases) {
+      page.answered.clear();
+      page.prepare = [&] {
+        if (!page.answered.empty()) return;  // the touch that is made below
+        std::optional<TWFrevocable> revocable;
+        if (one.isRevocable) revocable.emplace();
+        touch.clock.advance_ms(150);  // the command does not look at the input any more
+        isRemote ? PostTap(one.touched) : QueueTap(touch, one.touched);
+        touch.clock.advance_ms(1);
+        if (one.stops) TWFmandate::EndAll();
+      };
+      touch.Tap(atOnceId);
+      for (int i = 0; i < 5; ++i) touch.Settle();
+      EXPECT_TRUE(Eventually([&] { return touch.panel.GetPendingCommand() == 0; }));
+      EXPECT_EQ(page.answered.size(), one.answers) << one.name << (isRemote ? ", in a remote view" : "");
+    }
+  }
 }
 
 TEST_F(MandateTest, ARealPointerTakesACommandBackToo) {
