@@ -262,8 +262,8 @@ void VX3_RollControlTask::FollowMode() {
       return state_.Go(State::waitAuto);
     case State::waitAuto:
       // Automatic mode is reached when both rolls stand, and the winder does not have to prove its direction
-      // any more. A winder without media never gets its web tight, so it never stands. Then only a request
-      // for manual mode stops it.
+      // any more. A winder without media never gets its web tight. If its direction is doubtful,
+      // ProveWinderDirection stops it after `longestSlackMs`. Otherwise only a request for manual mode does.
       if (plotter_.winder.EnableAutoMode == rollsManual) return GiveUpAutoMode();
       if (bothStand && !MustProveWinder()) state_.Go(State::opmodeChanged);
       return;
@@ -314,9 +314,9 @@ void VX3_RollControlTask::TakeRollsBack() {
 }
 
 /// Returns to manual mode while the rolls are still on their way into automatic mode. Usually stops them at
-/// once. If the unwinder has given web that hangs slack then, the next feed tightens it. But a winder that
-/// proves its direction first ends that, and winds up the web that it has given. Its direction would be
-/// forgotten if this web stayed slack.
+/// once. If the unwinder's web hangs slack then, the next feed tightens it. But a winder that is giving web,
+/// or whose direction is proven and whose web is slack, first winds its web up, for two seconds at most.
+/// WatchIdleDancers would forget the winder's direction if its web stayed slack.
 void VX3_RollControlTask::GiveUpAutoMode() {
   requestedMode_ = rollsManual;  // AwaitModeRequest then has nothing to change
   if (givesWeb_ || (plotter_.winder.dancerSwitch && !isWinderDoubtful_)) return state_.Go(State::enterManual);
@@ -423,9 +423,9 @@ void VX3_RollControlTask::ProveDirection() {
 /// winder turns the wrong way, or there is no web. Then its direction is forgotten and the roll stops, before
 /// the web runs onto the floor or tears.
 void VX3_RollControlTask::ProveWinderDirection() {
-  // The dancer hangs near its switch when automatic mode begins. From there a winder that turns the wrong way
-  // does not tear the web in this time, even with a roll of 300 mm. A nearly empty winder that turns the
-  // right way makes the dancer slack in this time.
+  // The dancer usually hangs near its switch when automatic mode begins. From there a winder that turns the
+  // wrong way does not tear the web in this time, even with a roll of 300 mm. A nearly empty winder that
+  // turns the right way makes the dancer slack in this time.
   constexpr int longestGivingMs = 650;
   const bool isSlack = plotter_.winder.dancerSwitch;
   const bool runs = hasTerminalControl_ && winder_->speed != 0;

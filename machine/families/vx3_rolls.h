@@ -185,9 +185,9 @@ class VX3_RollControlTask final : public UnitTask {
   bool isDirectionDoubtful_ = true;
   /// Measures how long the unwinder has pulled at a tight web while its direction is doubtful.
   IntervalTimer pullTimer_;
-  /// True while the winder's direction is not proven: after a start or a stop, and after the direction was
-  /// learned anew. The direction is proven when the winder has made a slack web tight in automatic mode, or a
-  /// tight web slack.
+  /// True while the winder's direction has to be proven: after a start, from the first automatic mode after a
+  /// stop, and after the direction was learned anew. The direction is proven when the winder has made a slack
+  /// web tight in automatic mode, or a tight web slack.
   bool isWinderDoubtful_ = true;
   /// Measures how long the winder has turned in vain while its direction is doubtful.
   IntervalTimer windTimer_;

@@ -10,7 +10,8 @@
 
 /// Drops the presses that were made while a long command kept the GUI thread busy, because the operator meant
 /// them for what the screen showed then. A dropped press may still stop a running motion: TWFpanel::OnWait is
-/// offered each of them. Releases are never dropped. GUI thread.
+/// offered each of them. Releases are never dropped. After a command with a TWFrevocable, presses of controls
+/// that count later are not dropped either. GUI thread.
 class TWFpressFilter : public QObject {
  public:
   /// Runs `command`. If it has taken 100 ms or more, the presses that were made meanwhile are dropped, unless
@@ -31,9 +32,9 @@ class TWFpressFilter : public QObject {
   /// True when a press of a remote view is to be dropped. `pressed` is the time at which it was posted, in
   /// ms.
   [[nodiscard]] bool IsStale(std::int64_t pressed) const { return pressed < staleBefore_; }
-  /// True when the command after which presses are dropped took touches while it waited, and no stop has come
-  /// since then. The press of a control that counts later (TWFpanel::CountsLater) is not dropped after such a
-  /// command. The command would have kept the press, but has looked at the input too early.
+  /// True when the command after which presses are dropped had a TWFrevocable, and no stop has come since
+  /// that object was made. A press of a control that counts later (TWFpanel::CountsLater) is then not
+  /// dropped: it came after the command had looked at the input for the last time.
   [[nodiscard]] bool TookTouches() const { return tookTouches_ && tookTouches_->Holds(); }
 
  protected:

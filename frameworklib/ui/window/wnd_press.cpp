@@ -53,12 +53,12 @@ std::atomic<std::int64_t> viewerAsked = 0;  ///< when that view last asked for a
 
 /// Returns true when a press at this place has to be dropped because a long command ran when it was made, or
 /// had only just ended. A press of a control that counts later is not dropped if the command had a
-/// TWFrevocable, because that object would have kept the press, too, if it had come a little earlier.
+/// TWFrevocable, because the TWFrevocable would have kept the same press a moment earlier.
 bool IsDroppedAfterCommand(int x, int y) {
   TWFpanel& panel = TWFpanel::Instance();
+  if (!panel.PressFilter().TookTouches()) return true;
   const int control = TWFwnd::ControlAt(x, y);
-  const bool countsLater = control != 0 && panel.CountsLater(control);
-  return !countsLater || !panel.PressFilter().TookTouches();
+  return control == 0 || !panel.CountsLater(control);
 }
 
 }  // namespace
