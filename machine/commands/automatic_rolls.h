@@ -15,8 +15,8 @@ class AutomaticRolls {
   AutomaticRolls(const AutomaticRolls&) = delete;
   AutomaticRolls& operator=(const AutomaticRolls&) = delete;
 
-  /// Returns true when the belt may move: the rolls follow it, or the machine has no roll that has to.
-  /// Returns false when the rolls did not get ready, because of a fault, a stop or the time-out.
+  /// Returns true when the belt may move. The rolls then follow it, but a roll whose direction is not known
+  /// stands. Returns false when the rolls did not get ready, because of a fault, a stop or the time-out.
   [[nodiscard]] bool Follow() const { return follow_; }
 
   /// Returns true while any AutomaticRolls object exists. A feed has none, see ROLL_AreInUse. Any thread.

@@ -470,10 +470,10 @@ bool VX3_RollControlTask::MustProveWinder() const {
          winder_->fault == 0 && !IsMachineHalted();
 }
 
-/// Lets the winder give web in automatic mode while a move takes the belt back, and while the winder has to
-/// prove its direction. The switch of the dancer can only make the winder wind up. So meanwhile the winder's
-/// inverter takes jogs instead, and the winder turns whenever its web is tight, as if the operator held the
-/// key that gives web.
+/// Lets the winder give web in automatic mode while it has to prove its direction. Once that is proven, also
+/// does so while a move takes the belt back. The switch of the dancer can only make the winder wind up. So
+/// meanwhile the winder's inverter takes jogs instead, and the winder turns whenever its web is tight, as if
+/// the operator held the key that gives web.
 void VX3_RollControlTask::GiveWinderWeb() {
   const int direction = Plotter.winder.rollDirection;
   const bool isTight = !plotter_.winder.dancerSwitch;

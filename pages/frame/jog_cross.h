@@ -38,9 +38,9 @@ void StopMediaFeed();
 /// touches anyway, so it calls StopMediaFeed. GUI thread.
 void StopFeedOnPress();
 /// Moves the media by `way`, in encoder counts of the belt, and waits until the belt stands. A media feed
-/// ends first. The rolls follow the belt meanwhile. The belt does not move when they don't get ready for
-/// that. This is so, for example, when the drive of a roll that carries media has a fault that a reset does
-/// not clear. GUI thread or command thread.
+/// ends first. The rolls follow the belt meanwhile, but a roll whose direction is not known stands. The belt
+/// does not move when they don't get ready for that. This is so, for example, when the drive of a roll that
+/// carries media has a fault that a reset does not clear. GUI thread or command thread.
 void MoveMedia(std::int32_t way);
 /// Stops a running media feed while the GUI thread waits for another command. Does so when one of the
 /// machine's keys that stop a feed was pressed, or when the operator touches a button with the same meaning.
