@@ -1,7 +1,10 @@
 // The media feed, which moves the media until it is stopped, and the washer that cleans the belt.
 
+#include <optional>
+
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
+#include "machine/commands/automatic_rolls.h"
 #include "machine/commands/drive_reset.h"
 #include "machine/commands/events.h"
 #include "machine/commands/status.h"
@@ -178,6 +181,9 @@ void ShowFeedStopped() {
 /// meets a belt that moves. If the belt fails on this way forward, the washer goes back down.
 Result RaiseWasher(const MachineAxis& washer) {
   const std::int32_t overrun = YCounts(Parm("Settings.Belt.WasherOverrun").GetDouble());
+  // The rolls follow the belt back and forth. Otherwise a long overrun would pull their webs tight.
+  std::optional<AutomaticRolls> rolls;
+  if (overrun != 0 && !rolls.emplace().Follow()) return Result::failed;
   if (overrun != 0 && !CTRL_Execute(CMD_Y_POSITION | commandWait, -overrun, moveRelative, YJogSpeed())) {
     return Result::failed;
   }

@@ -261,6 +261,15 @@ TEST_F(DrivenRolls, AWrongDirectionIsForgottenBeforeTheSearchTearsTheWeb) {
   EXPECT_GT(machine.Value("external_unwinder.dancer"), 20);
 }
 
+TEST_F(DrivenRolls, FollowTheBeltThatGoesBackForTheWasher) {
+  ASSERT_TRUE(machine.StartAndHome());
+  Parm("Settings.Belt.WasherOverrun").SetInt(600);
+  const double start = machine.Value("belt");
+  EXPECT_TRUE(CTRL_Execute(CMD_WASHER | commandWait, 1));
+  EXPECT_TRUE(machine.IsOn("washer.up"));
+  EXPECT_NEAR(machine.Value("belt"), start, 1);
+}
+
 TEST_F(DrivenRolls, ATightDancerStopsTheBelt) {
   ASSERT_TRUE(machine.StartAndHome());
   ASSERT_TRUE(Feed(feedingForward));
