@@ -158,7 +158,11 @@ void ReelManager::FollowKeyJog() {
     // The dancer's value rises when the dancer goes down, which means that the media gets slack. The roll's
     // direction is that of the key that makes the media slack.
     const double rise = roll_.dancer.GetValue() - dancerAtStart_;
-    if (settings_.rollDirection == 0 && std::abs(rise) > kind_.learningStep) {
+    // For a dancer in % the `learningStep` is so long that a tight web would tear first. So while the web is
+    // too tight, a short way up is enough.
+    constexpr double shortWay = 2;  // % of the dancer's range
+    const bool tightensMore = HasDancerInPercent() && IsTooTight() && rise < -shortWay;
+    if (settings_.rollDirection == 0 && (tightensMore || std::abs(rise) > kind_.learningStep)) {
       settings_.rollDirection = static_cast<std::int8_t>(rise > 0 ? Key() : -Key());
     }
     if (!KeyWouldOverstretch()) return;

@@ -169,6 +169,28 @@ TEST_P(WrongDirection, IsForgottenBeforeTheRollTearsTheWeb) {
   }
 }
 
+class KeyAtTightMedia : public testing::TestWithParam<Variant> {};
+INSTANTIATE_TEST_SUITE_P(, KeyAtTightMedia,
+                         testing::Values(Variant::none, Variant::big_roll, Variant::dual_unwinder));
+
+TEST_P(KeyAtTightMedia, TeachesTheDirectionBeforeItTearsTheWeb) {
+  TestMachine machine({11, GetParam()});
+  ASSERT_TRUE(machine.Start());
+  for (const auto& [roll, direction] : {std::pair("unwinder", &Plotter.unwinder.rollDirection),
+                                        std::pair("winder", &Plotter.winder.rollDirection)}) {
+    // The belt stops when a roll that does not follow has its dancer at 50 mm.
+    for (const int mm : {49, 55}) {
+      SCOPED_TRACE(testing::Message() << roll << ' ' << mm);
+      *direction = 0;
+      machine.Do("set " + std::string(roll) + ".dancer " + std::to_string(mm));
+      machine.RunFor(300);
+      Press(machine, std::string(roll) + "_reverse", 3000);
+      EXPECT_EQ(*direction, 1);
+      EXPECT_GT(machine.Value(std::string(roll) + ".dancer"), 15);
+    }
+  }
+}
+
 TEST(RollControl, SomebodyWhoPullsAtTheMediaMakesNoDirectionWrong) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.Start());
