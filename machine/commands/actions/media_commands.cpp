@@ -181,9 +181,10 @@ void ShowFeedStopped() {
 /// meets a belt that moves. If the belt fails on this way forward, the washer goes back down.
 Result RaiseWasher(const MachineAxis& washer) {
   const std::int32_t overrun = YCounts(Parm("Settings.Belt.WasherOverrun").GetDouble());
-  // The rolls follow the belt back and forth. Otherwise a long overrun would pull their webs tight.
+  // External rolls that the program drives follow the belt back and forth. Otherwise a long overrun would
+  // pull the winder's web too tight.
   std::optional<AutomaticRolls> rolls;
-  if (overrun != 0 && !rolls.emplace().Follow()) return Result::failed;
+  if (overrun != 0 && Plotter.media.present != 0 && !rolls.emplace().Follow()) return Result::failed;
   if (overrun != 0 && !CTRL_Execute(CMD_Y_POSITION | commandWait, -overrun, moveRelative, YJogSpeed())) {
     return Result::failed;
   }

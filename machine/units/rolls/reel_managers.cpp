@@ -82,9 +82,8 @@ void ReelManager::StepManual() {
       TWFlogger::Printf(AutomatLog(), "%s=%d", kind_.directionName, settings_.rollDirection.load());
       return state_.Go(kind_.afterKeyJog);
     case State::waitEnd2:
-      // The next jog begins only after the keys were released. A roll whose `afterKeyJog` is `idle` never
-      // comes here.
-      if (Key() == 0) state_.Go(State::idle);
+      // The next jog begins only after the keys were released.
+      if (Key() == 0 && !drive_.IsBusy()) state_.Go(State::idle);
       return;
     default:
       return AwaitKey();
@@ -158,12 +157,15 @@ void ReelManager::FollowKeyJog() {
     // The dancer's value rises when the dancer goes down, which means that the media gets slack. The roll's
     // direction is that of the key that makes the media slack.
     const double rise = roll_.dancer.GetValue() - dancerAtStart_;
-    // For a dancer in % the `learningStep` is so long that a tight web would tear first. So while the web is
-    // too tight, a short way up is enough.
-    constexpr double shortWay = 2;  // % of the dancer's range
-    const bool tightensMore = HasDancerInPercent() && IsTooTight() && rise < -shortWay;
-    if (settings_.rollDirection == 0 && (tightensMore || std::abs(rise) > kind_.learningStep)) {
+    if (settings_.rollDirection == 0 && std::abs(rise) > kind_.learningStep) {
       settings_.rollDirection = static_cast<std::int8_t>(rise > 0 ? Key() : -Key());
+    }
+    // While the direction is not known, a web that is too tight already could tear before the dancer has
+    // moved by `learningStep`. So the jog ends when it has tightened such a web a little more.
+    constexpr double longestPull = 3;  // % of the dancer's range
+    if (settings_.rollDirection == 0 && HasDancerInPercent() && IsTooTight() && rise < -longestPull) {
+      drive_.Jog(false);
+      return state_.Go(State::waitEnd2);
     }
     if (!KeyWouldOverstretch()) return;
     // The media is tight enough, so the jog ends although the key is still pressed. The product of key

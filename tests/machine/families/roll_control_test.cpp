@@ -173,7 +173,7 @@ class KeyAtTightMedia : public testing::TestWithParam<Variant> {};
 INSTANTIATE_TEST_SUITE_P(, KeyAtTightMedia,
                          testing::Values(Variant::none, Variant::big_roll, Variant::dual_unwinder));
 
-TEST_P(KeyAtTightMedia, TeachesTheDirectionBeforeItTearsTheWeb) {
+TEST_P(KeyAtTightMedia, StopsBeforeItTearsTheWeb) {
   TestMachine machine({11, GetParam()});
   ASSERT_TRUE(machine.Start());
   for (const auto& [roll, direction] : {std::pair("unwinder", &Plotter.unwinder.rollDirection),
@@ -185,8 +185,9 @@ TEST_P(KeyAtTightMedia, TeachesTheDirectionBeforeItTearsTheWeb) {
       machine.Do("set " + std::string(roll) + ".dancer " + std::to_string(mm));
       machine.RunFor(300);
       Press(machine, std::string(roll) + "_reverse", 3000);
-      EXPECT_EQ(*direction, 1);
       EXPECT_GT(machine.Value(std::string(roll) + ".dancer"), 15);
+      Press(machine, std::string(roll) + "_forward", 3000);
+      EXPECT_EQ(*direction, 1);
     }
   }
 }
