@@ -182,7 +182,7 @@ void ShowFeedStopped() {
 Result RaiseWasher(const MachineAxis& washer) {
   const std::int32_t overrun = YCounts(Parm("Settings.Belt.WasherOverrun").GetDouble());
   // External rolls that the program drives follow the belt back and forth. Otherwise a long overrun would
-  // pull the winder's web too tight.
+  // pull the winder's web too tight. Without media there is no web to pull.
   std::optional<AutomaticRolls> rolls;
   if (overrun != 0 && Plotter.media.present != 0 && !rolls.emplace().Follow()) return Result::failed;
   if (overrun != 0 && !CTRL_Execute(CMD_Y_POSITION | commandWait, -overrun, moveRelative, YJogSpeed())) {

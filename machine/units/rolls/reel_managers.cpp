@@ -83,7 +83,7 @@ void ReelManager::StepManual() {
       return state_.Go(kind_.afterKeyJog);
     case State::waitEnd2:
       // The next jog begins only after the keys were released.
-      if (Key() == 0 && !drive_.IsBusy()) state_.Go(State::idle);
+      if (Key() == 0) state_.Go(State::idle);
       return;
     default:
       return AwaitKey();
@@ -160,8 +160,9 @@ void ReelManager::FollowKeyJog() {
     if (settings_.rollDirection == 0 && std::abs(rise) > kind_.learningStep) {
       settings_.rollDirection = static_cast<std::int8_t>(rise > 0 ? Key() : -Key());
     }
-    // While the direction is not known, a web that is too tight already could tear before the dancer has
-    // moved by `learningStep`. So the jog ends when it has tightened such a web a little more.
+    // An unwinder whose direction is not known could tear a tight web before the dancer has moved by
+    // `learningStep`. So the jog ends as soon as the web is too tight and the key has tightened the web by
+    // more than `longestPull`.
     constexpr double longestPull = 3;  // % of the dancer's range
     if (settings_.rollDirection == 0 && HasDancerInPercent() && IsTooTight() && rise < -longestPull) {
       drive_.Jog(false);
