@@ -169,11 +169,7 @@ TEST_P(WrongDirection, IsForgottenBeforeTheRollTearsTheWeb) {
   }
 }
 
-class KeyAtTightMedia : public testing::TestWithParam<Variant> {};
-INSTANTIATE_TEST_SUITE_P(, KeyAtTightMedia,
-                         testing::Values(Variant::none, Variant::big_roll, Variant::dual_unwinder));
-
-TEST_P(KeyAtTightMedia, StopsBeforeItTearsTheWeb) {
+TEST_P(WrongDirection, OfAKeyEndsItsJogBeforeATightWebTears) {
   TestMachine machine({11, GetParam()});
   ASSERT_TRUE(machine.Start());
   for (const auto& [roll, direction] : {std::pair("unwinder", &Plotter.unwinder.rollDirection),
