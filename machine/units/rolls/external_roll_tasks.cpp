@@ -125,9 +125,15 @@ void ExtRollTask::Run() {
 void ExtRollTask::ReadKeys() {
   const bool isForward = roll_.unit.jogForwardRequest != 0, isReverse = roll_.unit.jogReverseRequest != 0;
   const bool isBeltJogging = belt_.IsJogging();
+  // A feed asks for automatic mode only when washer and pressure roll are in place, and a job only when the
+  // heads are. A key that is pressed before that must not take the roll away. But a jog that began earlier
+  // goes on. A roll that is still in manual mode when the job prints does not follow the belt, so its keys
+  // count again.
+  const bool mayStillNeedRoll = MediaIsFed() || (CurrentJob.isAtWork && !PrintingON.Value());
+  const bool isTaken = mayStillNeedRoll && key_ == 0;
   // While the belt jogs, the keys make it faster or slower, and move no roll. They don't end the roll's
   // automatic mode either, as long as somebody needs this mode.
-  const bool isInUse = isBeltJogging || (roll_.manager.IsAutomatic() && ROLL_AreInUse());
+  const bool isInUse = isBeltJogging || isTaken || (roll_.manager.IsAutomatic() && ROLL_AreInUse());
   // A key that was held when a stop came, or when the roll was given back, has to be released and pressed
   // anew.
   const bool mayMove = heldKey_.MayMove(isForward || isReverse, Plotter.emergencyHalt != 0 || isInUse);

@@ -119,8 +119,9 @@ class ExtRollTask : public UnitTask {
   int key_ = 0;        ///< the key that moves the roll: 1 forward, -1 reverse, 0 none
 
  private:
-  /// Takes the pressed key into `key_`. No key counts while the belt jogs, nor while a feed or a job needs
-  /// the roll in automatic mode.
+  /// Takes the pressed key into `key_`. No key counts while the belt jogs, nor while a feed, a job or a move
+  /// of the belt has the roll in automatic mode. While a feed or a job is prepared, no newly pressed key
+  /// counts, but a jog that began before goes on.
   void ReadKeys();
   /// While the media is too tight, stops a belt that pulls at it. In a job that the roll follows, stops the
   /// roll instead, and the job ends. The limit is reported once, and again only after the dancer has left it.

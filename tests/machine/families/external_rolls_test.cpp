@@ -235,12 +235,23 @@ TEST_F(DrivenRolls, ASearchThatTakesTooLongIsGivenUp) {
 }
 
 TEST_F(DrivenRolls, AKeyLeavesTheRollToAFeedWhoseBeltStillStands) {
+  Parm("Status.Washer").SetInt(1);
   ASSERT_TRUE(machine.StartAndHome());
+  const double before = machine.Value("external_winder");
+  CurrentJob.isAtWork = true;
+  machine.RunFor(100);
+  Press(machine, "external_winder_forward", 300);
+  EXPECT_EQ(machine.Value("external_winder"), before) << "the job has not asked for the rolls yet";
+  CurrentJob.isAtWork = false;
+
   plat::Shared<bool> hasBegun = false;
   std::jthread feed([&] {
     const TWFmandate::Scope scope{TWFmandate()};
     hasBegun = Feed(feedingForward);
   });
+  ASSERT_TRUE(machine.RunUntil([] { return MediaIsFed(); }));
+  Press(machine, "external_winder_forward", 300);
+  EXPECT_EQ(machine.Value("external_winder"), before) << "the washer still rises";
   ASSERT_TRUE(machine.RunUntil([&] {
     return machine.plotter.extWinderManager.state.GetState<ExtRollManager::State>() ==
            ExtRollManager::State::automatic;
