@@ -8,6 +8,7 @@
 #include "frameworklib/core/app.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
+#include "machine/units/rolls/rolls.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "model/words/job_state.h"
@@ -33,6 +34,7 @@ double Distance(const TWFaxis& axis, std::int32_t from, std::int32_t to) {
 }  // namespace
 
 void VXK_UnwinderTask::Run() {
+  FollowBelt();
   FollowJogKeys();
   // A homing sets the belt's position anew, so the noted positions no longer tell how far the belt has moved.
   if (belt_.State() == axisHoming) marks_.reset();
@@ -59,6 +61,16 @@ void VXK_UnwinderTask::Run() {
   } else {
     VXK_UnwinderTension(direction);
   }
+}
+
+void VXK_UnwinderTask::FollowBelt() {
+  // The time in ms for which the idle drive usually keeps its power. The drive takes longer to get its power
+  // than a short press of a key lasts. So the first of several short presses may not turn the roll, but the
+  // next ones do.
+  constexpr int usualPowerTimeout = 500;
+  const bool isPulled = ROLL_AreInUse() || belt_.IsBusy() || belt_.IsJogging();
+  if (std::exchange(isPulled_, isPulled) == isPulled) return;
+  drive_.driver->SetConfig("PowerTimeout", {isPulled ? 0 : usualPowerTimeout});
 }
 
 void VXK_UnwinderTask::FollowJogKeys() {
@@ -110,8 +122,9 @@ void VXK_UnwinderTask::JogByKeys() const {
   constexpr int speed = 100;  // rpm
   // A key that was down when a stop came or ended does not count. It first has to be released.
   const int key = jogsByKey_ ? Key() : 0;
-  // A drive that has failed does not hold its roll any longer.
-  const bool isHeldByButton = Parm("UnwinderOn").IsOn() && drive_->errorCode == 0;
+  // The belt would tear the web of a roll that its drive holds. A drive that has failed does not hold its
+  // roll either.
+  const bool isHeldByButton = Parm("UnwinderOn").IsOn() && !isPulled_ && drive_->errorCode == 0;
   if (key == 0 && !isHeldByButton) return Stop();
 
   // A new request in every cycle is not needed while the drive does what is wanted.

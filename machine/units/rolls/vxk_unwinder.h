@@ -30,6 +30,10 @@ class VXK_UnwinderTask final : public UnitTask {
   /// OPEN and CLOSE.
   enum class Search { idle, lift, lower, done, error };
 
+  /// Notes whether the belt may pull at the roll's web, and sets how long the idle drive keeps its power
+  /// after a jog. While the belt may pull, this time is 0, so that the roll turns freely. A roll that feeds
+  /// keeps its power all the same. To be called in every cycle.
+  void FollowBelt();
   /// Notes whether the keys may jog the roll. To be called in every cycle.
   void FollowJogKeys();
   /// Returns the direction that the operator's selector names: 1 forward, -1 reverse, 0 none. Only without a
@@ -47,8 +51,8 @@ class VXK_UnwinderTask final : public UnitTask {
   /// Ends a jog and the torque with which the drive holds the media tight, and takes the drive's power away.
   void Stop() const;
   void Jog(bool forward, std::int32_t speed) const;
-  /// Jogs the roll while a key is pressed. Between two jogs the roll stands, and the drive holds it if its
-  /// button on the diagnostics page is on.
+  /// Jogs the roll while a key is pressed. Between two jogs the drive holds the roll if its button on the
+  /// diagnostics page is on, but not during a feed, a job or a move of the belt.
   void JogByKeys() const;
   /// Forgets what is known of the roll. Called in each cycle in which the selector names no direction.
   void ForgetDirection();
@@ -88,6 +92,7 @@ class VXK_UnwinderTask final : public UnitTask {
   RollUnit& roll_ = plotter_.unwinder;
   const MachineAxis drive_ = plotter_.UnwinderDrv.Axis(), belt_ = plotter_.YAxis.Axis();
 
+  bool isPulled_ = false;          ///< a feed, a job or a move of the belt may pull at the web
   HeldKey jogKey_;                 ///< keeps a key that is held from moving the roll by itself after a stop
   bool jogsByKey_ = false;         ///< the keys may jog the roll in this cycle
   bool isStoppedByCover_ = false;  ///< a cover is open, or was open until a moment ago

@@ -49,6 +49,11 @@ TEST_F(VxkUnwinder, JogsByItsKeysOnlyWhileTheCoversAreClosed) {
   Set("reverse", false);
   EXPECT_EQ(TurnsIn(500), 0);
 
+  // Between short presses the drive keeps its power. Otherwise none of them would turn the roll.
+  const double before = machine.Value("unwinder");
+  for (int press = 0; press < 5; ++press) Press(machine, "unwinder_reverse");
+  EXPECT_LT(machine.Value("unwinder"), before - 0.02);
+
   Set("forward", true);
   machine.Do("set cover 1");
   machine.RunFor(300);
@@ -77,6 +82,21 @@ TEST_F(VxkUnwinder, IsHeldByHandUntilAnEmergency) {
     machine.TakeErrors();
     machine.CloseErrorBox();
   }
+}
+
+TEST_F(VxkUnwinder, IsHeldOnlyWhileTheBeltStands) {
+  Set("runs_forward", false);
+  ASSERT_TRUE(machine.StartAndHome());
+  Parm("UnwinderOn").SetInt(1);
+  Parm("Motion.Belt.JogSpeed").SetInt(40);
+  for (int feed = 0; feed < 3; ++feed) {  // the first one leaves the web tight
+    ASSERT_TRUE(machine.RunUntil([&] { return drive.is_enabled(); }, 3000));
+    ASSERT_TRUE(Feed(feedingForward));
+    machine.RunFor(5000);
+    EXPECT_GT(TurnsIn(2000), 0.1) << "the belt pulls the web off the roll";
+    ASSERT_TRUE(Feed(feedingStopped));
+  }
+  EXPECT_THAT(machine.plant.damage(), testing::IsEmpty());
 }
 
 TEST_F(VxkUnwinder, StandsAndWarnsWhenItsSelectorIsWrong) {
