@@ -222,6 +222,12 @@ bool StopFeedMeanwhile(int touched) {
   return true;
 }
 
+void ForgetPressedKeys() {
+  // Some keys both start a feed and stop it. While a feed runs, the last press was meant to stop it.
+  StopFeedMeanwhile(/*touched=*/0);
+  TWFpanelPosts::Remove({keyMediaForward, keyMediaReverse, keyPressureRoll});
+}
+
 bool RunJogCommand(const TWFcommand& command) {
   using enum TWFwork;
   const CommandTable table = {

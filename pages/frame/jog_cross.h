@@ -1,6 +1,7 @@
 #pragma once
 
 #include "frameworklib/ui/window/command.h"
+#include "model/words/shared_variables.h"
 
 // These functions answer the buttons of the jog cross, and the buttons for the height of the heads and for
 // the wiper. The jog cross is a cross of arrows by which the operator moves carriage and media.
@@ -47,6 +48,21 @@ void MoveMedia(std::int32_t way);
 /// `touched` is the button that he touches now, or 0. Returns true when the feed is to stop. The key or the
 /// touch is then used up, so it starts no new feed later. Does not wait until the belt stands.
 bool StopFeedMeanwhile(int touched);
+
+/// Forgets which of the machine's keys for the feed and the pressure roll were pressed until now. To be
+/// called after work that has kept the GUI thread from answering the keys. Otherwise the belt or the roll
+/// would set off long after somebody has pressed its key. If a feed runs and a key that stops it was pressed,
+/// the feed is stopped. GUI thread.
+void ForgetPressedKeys();
+/// Does work that keeps the GUI thread busy without a wait, such as copying a large file, and returns its
+/// result. Meanwhile the operator could not stop the media feed by a key or a button, so the feed ends first.
+/// GUI thread.
+auto WorkWithoutFeed(const auto& work) {
+  if (MediaIsFed()) StopMediaFeed();
+  const auto result = work();
+  ForgetPressedKeys();
+  return result;
+}
 
 // These functions are for the main panel.
 /// Answers the commands of the jog cross, of the buttons for the heads' height and of the machine's keys for

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "machine/commands/apply.h"
+#include "machine/commands/background/timed_events.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/environment.h"
 #include "machine/commands/long_functions.h"
@@ -12,6 +13,7 @@
 #include "machine/plotter.h"
 #include "machine/units/ink/ink_valves.h"
 #include "pages/frame/efw_panel_api.h"
+#include "pages/frame/jog_cross.h"
 #include "platform/number.h"
 
 namespace {
@@ -33,7 +35,8 @@ std::optional<int> AskVacuum() {
 }
 
 /// Shows a text as the status of the pressure unit. The text blinks for `ms` milliseconds, and the function
-/// returns after that time.
+/// returns after that time. A key for the feed or the pressure roll that is pressed meanwhile starts
+/// nothing, not even afterwards. But it can stop a feed that runs.
 void BlinkStatus(const char* text, int ms) {
   constexpr int phaseMs = 500;
   for (int phase = 0; phase < ms / phaseMs; ++phase) {
@@ -41,6 +44,7 @@ void BlinkStatus(const char* text, int ms) {
     ThePanel->RefreshPages(/*timerTick=*/false);
     CTRL_Delay(phaseMs);
   }
+  ForgetPressedKeys();
 }
 
 /// Puts the carriage tanks of all inks under a vacuum of `mbar`.
@@ -91,12 +95,13 @@ void RestorePressure() {
   DrawVacuum(INK_TargetMeniscus());
   BlinkStatus(restoring, settlingMs);
   // From here on the pressure unit corrects the pressure by itself again. It has some seconds for that before
-  // the heads get their ink.
+  // the heads get their ink. If the calibration has ended a recirculation, the inlets may open earlier, as
+  // soon as the pressure is right.
   pmu.calibrationHold = 0;
   BlinkStatus(restoring, settlingMs);
   pmu.statusText = "";
-  // A cleaning that a job has begun meanwhile opens the inlets itself.
-  if (ThePlotter->ink.cleaningRunning == 0) CTRL_OpenInkValves();
+  // A cleaning that a job has begun meanwhile opens the inlets itself. So does a recirculation at its end.
+  if (ThePlotter->ink.cleaningRunning == 0 && RecirculationRunning == 0) CTRL_OpenInkValves();
 }
 
 }  // namespace
@@ -139,9 +144,10 @@ void CalibratePmuSensor() {
   // first.
   if (pmu.fault || !CTRL_FreeInkSupply()) return;
   pmu.statusText = "PMU Calibration...";
-  CTRL_CloseInkValves();
-  // While this is set, the pressure unit neither corrects the pressure nor shows a status of its own.
+  // While this is set, the pressure unit neither corrects the pressure nor shows a status of its own, and the
+  // end of a recirculation opens no inlets.
   pmu.calibrationHold = 1;
+  CTRL_CloseInkValves();
   DrawVacuum(referenceVacuum);
   BlinkStatus("PMU Calibration: negative pressure", settlingMs);
 

@@ -2,10 +2,9 @@
 
 #include <algorithm>
 
-#include "frameworklib/core/upward.h"
 #include "machine/commands/measuring/speed_calibration.h"
 #include "machine/commands/parking.h"
-#include "model/codes/machine_keys.h"
+#include "pages/frame/jog_cross.h"
 
 namespace {
 
@@ -35,9 +34,7 @@ void UI_PAGE_SpeedCalibration::Calibrate() {
   // know.
   if (!CTRL_CalibrateCarriageSpeed()) CTRL_TellOfUncappedHeads();
   isRunning = false;
-  // While this thread was busy, the machine's keys were not answered. A feed that begins only now, minutes
-  // after its key was pressed, would surprise whoever stands at the machine. So would the pressure roll.
-  TWFpanelPosts::Remove({keyMediaForward, keyMediaReverse, keyPressureRoll});
+  ForgetPressedKeys();
   ThePanel->RefreshPages(/*timerTick=*/false);  // shows the back button
 }
 

@@ -139,9 +139,9 @@ void IdleCare::Pulse() {
 void IdleCare::FollowRecirculation() {
   constexpr int restoreMs = 9000;  // the longest wait for the ink's pressure after a recirculation
   Pulse();
-  // A cleaning switches the valves itself, so this function leaves them alone meanwhile. After the cleaning
-  // it does what is still due.
-  if (ThePlotter->ink.cleaningRunning != 0) return;
+  // A cleaning or a calibration of the pressure unit switches the valves itself, so this function leaves them
+  // alone meanwhile. Afterwards it does what is still due.
+  if (ThePlotter->ink.cleaningRunning != 0 || ThePlotter->pmu.calibrationHold != 0) return;
   const bool runs = RecirculationRunning != 0, pulses = Plotter.inkSupply.recirculationPulse != 0;
   const bool hasPmu = ModelIs(models::withPmu);
   // Without a pressure unit the valves are open during each pulse, and closed in the pauses. They stay open

@@ -3,18 +3,23 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/mandate.h"
 #include "heads/simulated_heads.h"
 #include "heads/waveform.h"
+#include "machine/commands/background/timed_events.h"
 #include "machine/commands/environment.h"
 #include "machine/commands/events.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
+#include "model/codes/machine_keys.h"
 #include "model/inks.h"
 #include "model/parameters.h"
 #include "model/records/counters.h"
 #include "model/words/machine_state.h"
+#include "model/words/shared_variables.h"
 #include "platform/files/files.h"
 #include "simulation/devices/boards/pressure_board.h"
 #include "support/host/full_disk.h"
@@ -312,6 +317,27 @@ TEST_F(PmuCalibration, GivesThePlantsScaleAndStoresIt) {
   ExpectRestored(0.9);
   EXPECT_EQ(ThePlotter->pmu.calibrationSource, PmuCalibrationSource::parameters);
   EXPECT_EQ(Parm("InkSupply.PMU.Calib_InputMbarValue").GetInt(), 62);
+}
+
+TEST_F(PmuCalibration, EndsARecirculationAndStartsNoFeedLate) {
+  Parm("InkSupply.Recirculation.OnIdleFreq").SetInt(1);
+  Plotter.inkSupply.recirculationOnIdle = 1;
+  ASSERT_TRUE(program.RunUntil([] { return RecirculationRunning != 0; }, 61'000));
+  Begin();
+  program.RunFor(12'000);
+  EXPECT_FALSE(Plotter.inkSupply.valveA[0]);
+
+  // Type returns only after the calibration. So another thread posts the feed key's command in the middle.
+  std::jthread key([](const std::stop_token& stop) {
+    while (Plotter.inkSupply.atmosphericValve[0] == 0 && !stop.stop_requested()) std::this_thread::yield();
+    const TWFmandate::Scope scope{TWFmandate()};
+    TWFapp::PostPanelUpdate(keyMediaForward, 1);
+  });
+  program.Type("69");
+  key = {};
+  ExpectRestored(1);
+  program.RunFor(1000);
+  EXPECT_FALSE(MediaIsFed());
 }
 
 TEST_F(PmuCalibration, KeepsTheOldOneWithoutTwoUsablePoints) {
