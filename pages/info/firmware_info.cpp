@@ -15,6 +15,7 @@
 #include "model/records/counters.h"
 #include "model/words/job_state.h"
 #include "pages/frame/efw_panel_api.h"
+#include "pages/frame/jog_cross.h"
 #include "pages/kit/usb_stick.h"
 #include "platform/clock.h"
 
@@ -57,7 +58,7 @@ std::optional<ChosenFile> ChooseFile(std::initializer_list<std::string_view> pat
 /// Sends an installer over the network to the Navigo unit, a device of its own through which print data can
 /// come. Tells the operator when that has failed.
 void SendToNavigo(const std::string& path) {
-  switch (SendPackageToNavigo(path)) {
+  switch (WorkWithoutFeed([&] { return SendPackageToNavigo(path); })) {
     case NavigoTransfer::done:
       return;
     case NavigoTransfer::fileUnreadable:
@@ -79,10 +80,20 @@ void Install() {
   // A package whose name contains "Navigo", with a large or a small N, is for the Navigo unit.
   if (file->name.find("avigo") != std::string::npos) return SendToNavigo(file->path);
   TWFlogger::Printf(MainAppLog(), "Copying %s", file->path.c_str());
-  if (!HandOverPackage(file->path)) return EfwPanelApi::ShowMessage("The package cannot be copied!");
+  if (!WorkWithoutFeed([&] { return HandOverPackage(file->path); })) {
+    return EfwPanelApi::ShowMessage("The package cannot be copied!");
+  }
   // With `installWanted` the program ends with the exit code 1. By this code the script for the installation
   // can see that there is a package to install.
   ThePanel->EndModal(TWFpanelApi::installWanted);
+}
+
+/// Writes a backup to the stick. Returns only when everything is there, because the operator may pull the
+/// stick as soon as he reads that the backup is done. Returns false when the backup can't be written.
+bool WriteBackup(const std::string& path, std::string_view bytes) {
+  if (!BACKUP_WriteFile(path, bytes)) return false;
+  SYS_FlushVolume(path);
+  return true;
 }
 
 /// Answers "Backup parameters": writes a backup to the stick, and tells the operator how complete it is.
@@ -94,11 +105,9 @@ void BackUp() {
   const auto stick = UsbStick::Find();
   constexpr bool withAccounts = true;
   const TWFpackedBackup backup = TheApp->BackupParameters(withAccounts);
-  if (!stick || !BACKUP_WriteFile(stick->Path(name), backup.bytes))
-    return EfwPanelApi::ShowMessage("Backup failed!");
-  // Everything has to be on the stick before the operator reads that the backup is done, because he may pull
-  // the stick then.
-  SYS_FlushVolume(stick->Path(name));
+  const bool isWritten =
+      stick && WorkWithoutFeed([&] { return WriteBackup(stick->Path(name), backup.bytes); });
+  if (!isWritten) return EfwPanelApi::ShowMessage("Backup failed!");
   // The message names one file: the first that holds older values, or else the first that is damaged. Its
   // text is the same for both.
   if (const auto& files = backup.outdated.empty() ? backup.damaged : backup.outdated; !files.empty()) {
@@ -119,7 +128,8 @@ void Restore() {
   if (!file) return;
   std::string message;
   // The empty selection stands for all files of the backup.
-  const TWFrestoreResult result = TheApp->RestoreBackup(file->path, {}, message);
+  const TWFrestoreResult result =
+      WorkWithoutFeed([&] { return TheApp->RestoreBackup(file->path, {}, message); });
   if (EfwPanelApi::AcceptRestore(result, message)) ThePanel->EndModal(TWFpanelApi::dataRestored);
 }
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "frameworklib/core/app.h"
+#include "machine/commands/commands.h"
 #include "model/machine_info.h"
 #include "model/parameters.h"
 #include "model/records/climate_log.h"
@@ -13,6 +14,7 @@
 #include "model/records/printed_jobs.h"
 #include "model/words/ink_channels.h"
 #include "model/words/job_state.h"
+#include "model/words/shared_variables.h"
 #include "support/host/full_disk.h"
 #include "support/test_program.h"
 
@@ -109,8 +111,10 @@ TEST_F(InfoPages, AnInstallerEndsTheRunOnlyWhenItWasCopied) {
   PutOnStick("TW-CalorX-3.exe", "installer");
   const auto package = plat::host_path("C:/Updates/fw_update.pkg");
   std::filesystem::create_directories(package);  // in the file's way
+  ASSERT_TRUE(CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingForward));
   Choose(ID_SOFTWAREUPDATE, "TW-CalorX-3.exe");
   program.AnswerBox("cannot be copied", "Ok");
+  EXPECT_FALSE(MediaIsFed()) << "nobody could stop the belt while a file is copied";
 
   std::filesystem::remove(package);
   Choose(ID_SOFTWAREUPDATE, "TW-CalorX-3.exe");
