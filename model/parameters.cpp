@@ -112,6 +112,7 @@ TWFchoices Choices(std::string_view list) {
 /// machine reads their values when it needs them.
 void FollowChange(const TWFparm& parameter) {
   if (&parameter == &Parm("Status.CurrentMediaName")) MEDIA_FollowName();
+  if (&parameter == &Parm("Motion.CarriageHeight.OffsetMM")) MEDIA_ApplyHeadGapOffset();
 }
 
 /// Returns why a browser must not set the parameter to this text now, or an empty text. The panel does not

@@ -10,7 +10,6 @@
 #include "machine/plotter.h"
 #include "machine/units/rolls/rolls.h"
 #include "model/machine_model.h"
-#include "model/media_profile.h"
 #include "model/words/machine_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/mechanics/mechanical_groups.h"
@@ -176,7 +175,6 @@ bool UI_PAGE_MechanicalParametersTree::OnCommand(const TWFcommand& command) {
 
       // When the operator has changed a parameter in its field, the field gives the parameter's id as a
       // command.
-      {ParmId("Motion.CarriageHeight.OffsetMM"), atOnce, MEDIA_ApplyHeadGapOffset},
       {ParmId("InkSupply.Recirculation.Installed"), atOnce, FollowRecirculationSystem},
       {ParmId("Options.EnableMovingRoll"), atOnce, ShowOtherLines},
       {ParmId("Options.BuiltinWinderUnwinder"), atOnce, ShowOtherLines},

@@ -84,6 +84,7 @@ TEST(JobPages, RemoteModeEndsAtAWarningThatBlocks) {
   ASSERT_TRUE(program.StartAndHome());
   Parm("HeadGap").SetDouble(2, true);
   Parm("Motion.CarriageHeight.OffsetMM").SetDouble(0.5, true);
+  EXPECT_EQ(Parm("HeadGap").FormatNumber(2), "2.50");
   Parm("Status.CurrentMediaCode").SetText("AB12");
   BlockingWarnings = warningVacuumTrap;
   program.Give(ID_REMOTE);
