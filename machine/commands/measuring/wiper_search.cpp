@@ -48,7 +48,8 @@ bool CTRL_FindWiperDownPosition() {
   const MachineAxis wiper = ThePlotter->WiperDrv.Axis();
   if (!wiper || !ModelIs(models::withWiperDriver)) return false;
   const std::int32_t speed = ThePlotter->wiper.jogSpeed;
-  // While this object lives, whoever else needs carriage, heads or wiper calls the search off.
+  // While this object lives, any other command that moves carriage, heads or wiper first calls the search
+  // off.
   const LongSequence sequence;
   // Somebody may have begun to lower the heads just before, which does not call the search off. So the search
   // waits for them here, and keeps the right of way to its end. The first homing finds out whether the heads

@@ -34,8 +34,8 @@ struct ReelManager::Kind {
   /// How far the dancer has to move in a jog until this tells the roll's direction, in the unit of the
   /// dancer's value.
   int learningStep;
-  /// The state that follows a jog by key. In `idle` the next key counts at once, and in `waitEnd2` only after
-  /// all keys were released.
+  /// The state that follows a jog by key once the roll stands. In `idle` the next key counts at once, and in
+  /// `waitEnd2` only after all keys were released.
   State afterKeyJog;
   const char* directionName;             ///< what the log calls the roll's direction
   Vx4Words::Key forwardKey, reverseKey;  ///< the roll's keys on the machine itself
@@ -162,7 +162,7 @@ void ReelManager::FollowKeyJog() {
     }
     // An unwinder whose direction is not known could tear a tight web before the dancer has moved by
     // `learningStep`. So the jog ends as soon as the web is too tight and the key has tightened the web by
-    // more than `longestPull`.
+    // more than `longestPull`. A winder has learnt its direction by then.
     constexpr double longestPull = 3;  // % of the dancer's range
     if (settings_.rollDirection == 0 && HasDancerInPercent() && IsTooTight() && rise < -longestPull) {
       drive_.Jog(false);
