@@ -105,8 +105,10 @@ class PrintJudge {
 
 void PrintJudge::Look() {
   CountWay();
-  if (PrintedSwathes > swathes_) JudgeAdvance();
-  swathes_ = PrintedSwathes;
+  // The job can count a swathe at any moment. So the count is read only once.
+  const int printed = PrintedSwathes;
+  if (printed > swathes_) JudgeAdvance();
+  swathes_ = printed;
   LookForStrangeMotion();
 }
 
